@@ -62,7 +62,7 @@ const message = (status: number, text = 'request failed') =>
 
 test.each([
   [409, { message: 'Group exists' }, message(409, 'Group exists'), 'Error'],
-  [409, { code: 'RECIPIENT_ADMISSION_PENDING' }, recipientAdmissionWaiting, 'Error'],
+  [409, { code: 'RECIPIENT_ADMISSION_PENDING' }, recipientAdmissionWaiting, 'ChatWaitingError'],
   [400, { code: 'RECIPIENT_ADMISSION_PENDING' }, message(400), 'Error'],
   [410, { message: 'ATTACHMENT_EXPIRED' }, /^Срок отправки вложений истёк/, 'Error'],
   [401, { message: 'Device proof replayed' }, /^Не удалось связаться/, CRYPTO_NETWORK_ERROR],

@@ -1,4 +1,4 @@
-import { recipientAdmissionWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { ChatWaitingError, recipientAdmissionWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { parseUpdateRequirement } from '@nadri/shared/e2ee/update-requirement';
 
 /** Callers try again after errors of this name. */
@@ -45,7 +45,7 @@ interface FailureBody {
 export function apiFailure(method: string, path: string, status: number, text: string): Error {
   const { message, code, updateRequirement } = parseFailure(text);
   if (status === 409 && code === 'RECIPIENT_ADMISSION_PENDING') {
-    return Object.assign(new Error(recipientAdmissionWaiting), { code });
+    return Object.assign(new ChatWaitingError(recipientAdmissionWaiting), { code });
   }
   if (message === 'ATTACHMENT_EXPIRED') {
     const text = 'Срок отправки вложений истёк. Отмените её и выберите файлы заново.';

@@ -1,4 +1,4 @@
-import { enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { ChatWaitingError, enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { verificationBinding } from '../e2ee/contact-code-status';
 import type { ContactState } from '../e2ee/groups/rosters';
@@ -73,7 +73,7 @@ it('a tick holds only for the keys that were compared', async () => {
 });
 
 it('whoever waits for a participant without a device is not sent to look at the network', async () => {
-  contactStates.mockRejectedValue(new Error(enrollmentParticipantWaiting));
+  contactStates.mockRejectedValue(new ChatWaitingError(enrollmentParticipantWaiting));
   contactsChanged();
   await vi.waitFor(() => expect(state().loadError).toBe(enrollmentParticipantWaiting));
 });

@@ -1,4 +1,4 @@
-import { isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { isKeyWaitingText } from '@nadri/shared/e2ee/enrollment-error';
 import { KeyRound, Pencil, X } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
@@ -95,12 +95,10 @@ function Strip({ icon, closeLabel, onClose, children }: StripProps) {
   );
 }
 
-const isKeyWaiting = (text: string | null | undefined) => !!text && isEnrollmentKeyWaiting(new Error(text));
-
 /** The chat, or a message in it, goes on by itself once the others have prepared their keys. */
 const isWaitingForKeys = ({ cryptoMode, messagesError, messages }: ConversationState): boolean =>
-  (cryptoMode === 'e2ee_enrolling' && isKeyWaiting(messagesError)) ||
-  messages.some(({ outbox }) => isKeyWaiting(outbox?.error));
+  (cryptoMode === 'e2ee_enrolling' && isKeyWaitingText(messagesError)) ||
+  messages.some(({ outbox }) => isKeyWaitingText(outbox?.error));
 
 function ChatNotes({ chatId, composer }: { chatId: string; composer: Composer }) {
   const { conversation } = useChats();

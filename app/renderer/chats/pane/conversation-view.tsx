@@ -1,5 +1,5 @@
 import type { ChatParticipant, Reaction } from '@nadri/api-client';
-import { deviceUnconfirmed, isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { deviceUnconfirmed, isKeyWaitingText } from '@nadri/shared/e2ee/enrollment-error';
 import { HardDrive, MessageSquare } from 'lucide-react';
 import { type ReactNode, use, useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
@@ -320,8 +320,7 @@ function MessageArea({ conversation }: { conversation: Conversation }) {
   const isLocked = useStore(state, ({ localHistoryState }) => localHistoryState === 'locked');
 
   // Nothing has failed, and the composer says what the chat is waiting for.
-  const isWaiting =
-    isEnrolling && !!error && (error === PREPARING_TEXT || isEnrollmentKeyWaiting(new Error(error)));
+  const isWaiting = isEnrolling && (error === PREPARING_TEXT || isKeyWaitingText(error));
   const notice =
     error === deviceUnconfirmed ? (
       <UnconfirmedDevice />

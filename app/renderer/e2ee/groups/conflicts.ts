@@ -1,4 +1,5 @@
 import {
+  ChatWaitingError,
   groupRekeyWaiting,
   isGroupChangeRefused,
   isGroupMaterialPending,
@@ -10,7 +11,7 @@ import { apiFailureStatus, errorText } from '../transport-errors';
 export const MAX_CONFLICTS = 8;
 
 /** The group has changed while a commit was being prepared. Where nobody tries again at once, the outbox will. */
-export class GroupMovedError extends Error {
+export class GroupMovedError extends ChatWaitingError {
   constructor() {
     super(groupRekeyWaiting);
   }

@@ -1,5 +1,5 @@
 import { sendHttpFailure } from '@nadri/shared/chat/send-failure';
-import { groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { ChatWaitingError, groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload, HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
 import type { Turn } from '../coordination';
@@ -157,7 +157,7 @@ export class Delivery {
       const refusal = await this.post(pending, turn, false);
       if (!refusal) return;
       await this.posting.catchUpAndResend(pending, refusal, turn);
-      if (await this.isOvertaken(chatId, messageId)) throw new Error(groupRekeyWaiting);
+      if (await this.isOvertaken(chatId, messageId)) throw new ChatWaitingError(groupRekeyWaiting);
       await this.assertSent(chatId, payload);
     } catch (failure) {
       const error = await this.settleFailure(pending, failure);

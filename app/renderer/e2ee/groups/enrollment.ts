@@ -1,4 +1,8 @@
-import { DirectEnrollmentPending, thisDeviceWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import {
+  ChatWaitingError,
+  DirectEnrollmentPending,
+  thisDeviceWaiting,
+} from '@nadri/shared/e2ee/enrollment-error';
 import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { chatPath, memberDevices } from './chat-records';
@@ -182,7 +186,8 @@ export class Enrollment {
     if (state && state.groupId !== local.groupId) {
       // Another device was first, and has let this one in since the welcomes were read.
       if (await this.finishReadyEnrollment(chatId)) return;
-      throw new Error(local.sequence ? 'SECURITY_MLS_GROUP_MISMATCH' : thisDeviceWaiting);
+      if (local.sequence) throw new Error('SECURITY_MLS_GROUP_MISMATCH');
+      throw new ChatWaitingError(thisDeviceWaiting);
     }
     if (!state) {
       // The store founds no group while anything else of the account is under way, be it for a chat that is lost.

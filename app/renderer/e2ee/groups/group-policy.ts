@@ -1,5 +1,5 @@
 import { verifyDeferredRecipientCertificate } from '@nadri/shared/e2ee/deferred-history';
-import { enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { ChatWaitingError, enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { planGroupMembership } from '@nadri/shared/e2ee/group-membership-plan';
 import {
   DEFERRED_HISTORY_POLICY,
@@ -155,7 +155,7 @@ export class GroupPolicy {
   async completeRosters(chatId: string): Promise<ChatRoster[]> {
     const rosters = await this.rosters.checkedRosters(chatId);
     if (rosters.some((roster) => roster.canRead && !activeDevices(roster).length)) {
-      throw new Error(enrollmentParticipantWaiting);
+      throw new ChatWaitingError(enrollmentParticipantWaiting);
     }
     return rosters;
   }

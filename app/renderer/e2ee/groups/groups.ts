@@ -1,4 +1,4 @@
-import { thisDeviceWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { ChatWaitingError, thisDeviceWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type {
   GroupMemberKey,
   LeafRefresh,
@@ -37,7 +37,7 @@ export class Groups {
 
   async requireGroupState(chatId: string): Promise<ChatCryptoState> {
     const state = await this.groupState(chatId);
-    if (!state) throw new Error(thisDeviceWaiting);
+    if (!state) throw new ChatWaitingError(thisDeviceWaiting);
     return state;
   }
 

@@ -1,9 +1,10 @@
 import {
+  ChatWaitingError,
   enrollmentKeyWaiting,
   enrollmentOwnKeyWaiting,
   groupAccessWaiting,
   groupChangeRefused,
-  isEnrollmentKeyWaiting,
+  isKeyWaitingText,
   thisDeviceWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import { runInOrder } from '../coordination';
@@ -79,11 +80,11 @@ export class Membership {
         await this.assertNoOutsiders(chatId);
         return isChanged;
       }
-      if (!difference.present.has(me.id)) throw new Error(thisDeviceWaiting);
+      if (!difference.present.has(me.id)) throw new ChatWaitingError(thisDeviceWaiting);
       const [removed] = difference.remove;
       const [added] = difference.add;
       const isOwnTurn = !removed && !added && (await this.hasOldCredential(chatId, me));
-      if (!removed && !added && !isOwnTurn) throw new Error(groupAccessWaiting);
+      if (!removed && !added && !isOwnTurn) throw new ChatWaitingError(groupAccessWaiting);
       try {
         if (isOwnTurn) await this.updateLeaf(chatId);
         else if (removed) await this.removeMember(chatId, removed);
@@ -105,7 +106,7 @@ export class Membership {
     // Somebody else may just have taken them out.
     this.link.forgetAnswers();
     await this.follower.catchUp(chatId);
-    if (await this.policy.hasOutsiders(chatId)) throw new Error(groupChangeRefused);
+    if (await this.policy.hasOutsiders(chatId)) throw new ChatWaitingError(groupChangeRefused);
   }
 
   serializeMembershipMutation<T>(chatId: string, step: () => Promise<T>): Promise<T> {
@@ -143,7 +144,7 @@ export class Membership {
         claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters);
       } catch (error) {
         // A device without keys keeps nobody from writing to the others.
-        if (!isEnrollmentKeyWaiting(error) || !this.isDispensable(guest)) throw error;
+        if (!isKeyWaitingText(errorText(error)) || !this.isDispensable(guest)) throw error;
         return this.leaveOut(guest, error);
       }
       if (!claimed) return;
@@ -155,7 +156,7 @@ export class Membership {
         const text = errorText(error);
         if (text === untrustedLeaf) return this.leaveOut(guest, error);
         // Anybody can publish keys that make no sense.
-        if (text === COMMIT_FAILED) return this.leaveOut(guest, new Error(enrollmentKeyWaiting));
+        if (text === COMMIT_FAILED) return this.leaveOut(guest, new ChatWaitingError(enrollmentKeyWaiting));
         if (!isConflict(error) || isLastAttempt) throw error;
       }
     }
@@ -227,7 +228,7 @@ export class Membership {
     }
     const own = rosters.find(({ userId }) => userId === this.link.userId);
     const isOwn = own?.devices.some(({ id }) => id === deviceId);
-    throw new Error(isOwn ? enrollmentOwnKeyWaiting : enrollmentKeyWaiting);
+    throw new ChatWaitingError(isOwn ? enrollmentOwnKeyWaiting : enrollmentKeyWaiting);
   }
 
   private async removeMemberUnlocked(chatId: string, deviceId: string): Promise<void> {

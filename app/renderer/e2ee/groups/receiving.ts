@@ -1,5 +1,5 @@
 import { startCryptoTimer } from '@nadri/shared/e2ee/crypto-diagnostics';
-import { thisDeviceWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { ChatWaitingError, thisDeviceWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import type { AllowedDevices, HeldSend } from '@nadri/shared/e2ee/store/store-operations';
 import { joinFlight, runInOrder } from '../coordination';
@@ -74,7 +74,7 @@ export class Receiving {
     for (let readmissions = 0; readmissions <= MAX_READMISSIONS; readmissions++) {
       if (await this.readOn(chatId, isInSend, onEventsPage, payloads)) return payloads;
     }
-    throw new Error(thisDeviceWaiting);
+    throw new ChatWaitingError(thisDeviceWaiting);
   }
 
   /** False when this device has had to join the group again, and goes on from there. */

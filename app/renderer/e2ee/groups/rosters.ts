@@ -2,7 +2,7 @@ import type { ContactView, SafetyNumber } from '@nadri/shared/e2ee/contact-trust
 import { verify25519 } from '@nadri/shared/e2ee/curve25519-compat';
 import { recoveryDeviceCertificateText } from '@nadri/shared/e2ee/deferred-history';
 import { unb64, utf8 } from '@nadri/shared/e2ee/encoding';
-import { enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { ChatWaitingError, enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import {
   type DeviceRoster,
   type RosterDevice,
@@ -151,7 +151,7 @@ export class Rosters {
       if (isEmpty && errorText(error).includes('SECURITY_ROSTER_GAP')) {
         const view = await this.contactView(roster.userId);
         if (!view.currentFingerprint && !view.previousFingerprint)
-          throw new Error(enrollmentParticipantWaiting);
+          throw new ChatWaitingError(enrollmentParticipantWaiting);
       }
       throw error;
     }

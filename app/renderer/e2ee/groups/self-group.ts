@@ -1,6 +1,11 @@
 import { type ContactPin, contactPinSnapshot } from '@nadri/shared/e2ee/contact-trust';
 import { startCryptoTimer, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
-import { draftsWaiting, ownGroupRekeyWaiting, ownGroupWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import {
+  ChatWaitingError,
+  draftsWaiting,
+  ownGroupRekeyWaiting,
+  ownGroupWaiting,
+} from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import { isPlainRecord } from '@nadri/shared/values';
@@ -116,7 +121,7 @@ export class SelfGroup implements GroupFollower {
     await pause();
     const state = (await this.log.groups.groupState(this.chatId)) ?? (await this.createGroup());
     const { groupId } = await this.log.groups.localCheckpoint(this.chatId);
-    if (!groupId) throw new Error(draftsWaiting);
+    if (!groupId) throw new ChatWaitingError(draftsWaiting);
     if (groupId !== state.groupId) throw new Error('SECURITY_SELF_GROUP_MISMATCH');
     await this.deliverPending();
     await this.applyEvents(roster, pause);
@@ -168,8 +173,8 @@ export class SelfGroup implements GroupFollower {
         await this.applyEvents(roster, pause);
         return false;
       }
-      if (state.rekeyRequired) throw new Error(ownGroupRekeyWaiting);
-      if (!bindingsMatch(roster, state)) throw new Error(ownGroupWaiting);
+      if (state.rekeyRequired) throw new ChatWaitingError(ownGroupRekeyWaiting);
+      if (!bindingsMatch(roster, state)) throw new ChatWaitingError(ownGroupWaiting);
       const { rotationRequired } = await this.log.groups.localCheckpoint(this.chatId);
       const { leafRefresh } = await this.log.groups.groupStatus(this.chatId);
       if (rotationRequired || leafRefresh.some(({ deviceId }) => deviceId === me.id)) {
@@ -182,7 +187,7 @@ export class SelfGroup implements GroupFollower {
       await this.republishContacts(state.groupId, state.epoch);
       return true;
     }
-    if (!members.has(me.id)) throw new Error(draftsWaiting);
+    if (!members.has(me.id)) throw new ChatWaitingError(draftsWaiting);
     if (extra) {
       await this.tryCommit(roster, state, { membershipAction: 'remove', targetDeviceId: extra });
     } else {
@@ -236,7 +241,7 @@ export class SelfGroup implements GroupFollower {
     for (const welcome of welcomes.sort((first, second) => second.sequence - first.sequence)) {
       const { groupId, sequence } = await this.log.groups.localCheckpoint(this.chatId);
       if (!groupId || sequence < welcome.sequence) {
-        if (welcome.refreshRequestedAt) throw new Error(reconnectingText);
+        if (welcome.refreshRequestedAt) throw new ChatWaitingError(reconnectingText);
         await this.log.welcomes.joinWelcome(this.chatId, welcome, allowed);
       }
       await this.link.request('POST', `/crypto/self/welcomes/${welcome.id}/ack`, {}, true);
@@ -300,10 +305,10 @@ export class SelfGroup implements GroupFollower {
   private async rotateBeforeSelfApplication(): Promise<void> {
     const ownRoster = await this.roster();
     if (!bindingsMatch(ownRoster, await this.state())) {
-      throw new Error(ownGroupWaiting);
+      throw new ChatWaitingError(ownGroupWaiting);
     }
     // Since the group was brought in line, a welcome may have replaced it.
-    if (await this.log.policy.hasOutsiders(this.chatId)) throw new Error(ownGroupRekeyWaiting);
+    if (await this.log.policy.hasOutsiders(this.chatId)) throw new ChatWaitingError(ownGroupRekeyWaiting);
     if (!(await this.log.groups.localCheckpoint(this.chatId)).rotationRequired) return;
     const { id } = await this.link.identity();
     for (let attempt = 0; attempt < UPDATE_TRIES; attempt++) {
@@ -317,7 +322,7 @@ export class SelfGroup implements GroupFollower {
 
   private async usableState(): Promise<ChatCryptoState> {
     const state = await this.state();
-    if (state.rekeyRequired) throw new Error(ownGroupRekeyWaiting);
+    if (state.rekeyRequired) throw new ChatWaitingError(ownGroupRekeyWaiting);
     return state;
   }
 

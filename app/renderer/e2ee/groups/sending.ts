@@ -1,6 +1,7 @@
 import { type AttachmentEnvelope, validateAttachments } from '@nadri/shared/e2ee/attachment-envelope';
 import { startCryptoTimer, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
 import {
+  ChatWaitingError,
   existingChatKeyWaiting,
   existingChatPeerWaiting,
   groupRekeyWaiting,
@@ -83,7 +84,8 @@ export class Sending {
     } else {
       await withCryptoTiming('send.sync', ids, () => this.receiving.sync(chatId));
       await this.regroupForOvertaken(chatId);
-      if (givenId && (await this.delivery.isOvertaken(chatId, givenId))) throw new Error(groupRekeyWaiting);
+      if (givenId && (await this.delivery.isOvertaken(chatId, givenId)))
+        throw new ChatWaitingError(groupRekeyWaiting);
     }
     const isRegrouped = await withCryptoTiming('send.membership', ids, () =>
       this.membership.reconcileMembership(chatId),
@@ -176,7 +178,7 @@ export class Sending {
     const { present, needsPeerAdmission } = await this.policy.membershipDifference(chatId);
     const me = await this.link.identity();
     if (present.has(me.id)) await this.link.request('POST', `${chatPath(chatId)}/rejoin`, {}, true);
-    throw new Error(needsPeerAdmission ? existingChatPeerWaiting : existingChatKeyWaiting);
+    throw new ChatWaitingError(needsPeerAdmission ? existingChatPeerWaiting : existingChatKeyWaiting);
   }
 
   /** Settles the link previews, which only the sender ever fetches. */

@@ -1,4 +1,5 @@
 import {
+  ChatWaitingError,
   existingChatPeerWaiting,
   freshGroupKeysNeeded,
   groupAdmissionWaiting,
@@ -102,12 +103,12 @@ export class Welcomes {
 
   private async joinChat(welcome: CryptoWelcome): Promise<void> {
     const { chatId } = welcome;
-    if (welcome.refreshRequestedAt) throw new Error(reconnectingText);
+    if (welcome.refreshRequestedAt) throw new ChatWaitingError(reconnectingText);
     const { allowed, undecided } = await this.rosters.groupDevices(chatId);
     // It would take the place of a group that is known, and anybody can make one with keys that nobody knows.
     if (undecided.size && (await this.groups.localCheckpoint(chatId)).groupId) {
       const members = memberDevices(await this.groups.groupState(chatId));
-      if ([...undecided].some((id) => members.has(id))) throw new Error(groupAdmissionWaiting);
+      if ([...undecided].some((id) => members.has(id))) throw new ChatWaitingError(groupAdmissionWaiting);
     }
     await this.joinWelcome(chatId, welcome, allowed);
   }
@@ -154,7 +155,7 @@ export class Welcomes {
       if (!/welcome_lifetime_expired|welcome_key_package_missing|join_failed/.test(text)) throw error;
       await this.keyPackages.ensureKeyPackage();
       await this.requestRefresh(chatId, welcome.id);
-      throw new Error(
+      throw new ChatWaitingError(
         `${freshGroupKeysNeeded} Откройте Nadri на другом доверенном устройстве участника. Подключение продолжится автоматически; история сохранена.`,
       );
     }
@@ -165,7 +166,7 @@ export class Welcomes {
     try {
       await this.link.request('POST', `${base}/${welcomeId}/refresh`, {}, true);
     } catch (error) {
-      throw apiFailureStatus(error) === 404 ? new Error(welcomeRefreshGoneText) : error;
+      throw apiFailureStatus(error) === 404 ? new ChatWaitingError(welcomeRefreshGoneText) : error;
     }
   }
 
@@ -183,7 +184,7 @@ export class Welcomes {
     const text = errorText(error);
     if (LOST_PLACE.test(text)) await this.requestRejoin(chatId);
     else if (!UNTRUSTED_CHANGE.test(text)) throw error;
-    throw new Error(chatId === this.groups.selfChatId ? reconnectingText : groupChangeRefused, {
+    throw new ChatWaitingError(chatId === this.groups.selfChatId ? reconnectingText : groupChangeRefused, {
       cause: error,
     });
   }
@@ -198,7 +199,7 @@ export class Welcomes {
     const me = await this.link.identity();
     if (!memberDevices(state).has(me.id)) {
       await this.rosters.assertTrusted(me);
-      throw new Error(existingChatPeerWaiting);
+      throw new ChatWaitingError(existingChatPeerWaiting);
     }
     const admission = state.admissionSequences?.[me.id];
     if (!Number.isSafeInteger(admission) || admission! < 0) {
@@ -213,10 +214,10 @@ export class Welcomes {
       if (!fresh) return this.ensureCurrentAdmission(chatId, true);
       // A member has taken this device out under the name of another change, which the service can't see.
       await this.requestRejoin(chatId);
-      throw new Error(groupChangeRefused);
+      throw new ChatWaitingError(groupChangeRefused);
     }
     await this.joinWelcomes(chatId);
-    if (!(await isCurrent())) throw new Error(thisDeviceWaiting);
+    if (!(await isCurrent())) throw new ChatWaitingError(thisDeviceWaiting);
     return true;
   }
 

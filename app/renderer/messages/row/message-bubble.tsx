@@ -1,4 +1,4 @@
-import { isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { isKeyWaitingText } from '@nadri/shared/e2ee/enrollment-error';
 import { EllipsisVertical, Forward } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { attachmentKindOf, hasInlineMedia } from '../../attachments/attachment-view';
@@ -43,7 +43,7 @@ export function MessageBubble({ message, own, canSwipe }: MessageBubbleProps) {
   const hasMedia = hasInlineMedia(attachments);
   const hasAlbum = attachments.some((attachment) => attachmentKindOf(attachment) === 'album');
   // One that only waits for keys goes out by itself; the composer says so.
-  const isWaiting = outbox?.durable && isEnrollmentKeyWaiting(new Error(outbox.error));
+  const isWaiting = outbox?.durable && isKeyWaitingText(outbox.error);
   const hasFailed = outbox?.state === 'error' && !isWaiting;
 
   const files = attachments.length > 0 && (

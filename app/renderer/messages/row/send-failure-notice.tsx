@@ -1,6 +1,6 @@
 import { type SendFailureCode, sendFailureDetails } from '@nadri/shared/chat/send-failure';
 import { APP_VERSION } from '@nadri/shared/configuration';
-import { isEnrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { isKeyWaitingText } from '@nadri/shared/e2ee/enrollment-error';
 import { BUILD_ID } from '../../core/client-observation';
 import styles from './send-failure-notice.module.css';
 
@@ -22,7 +22,7 @@ interface SendFailureNoticeProps {
 /** Why a message was not sent. A message that only waits for keys is sent automatically. */
 export function SendFailureNotice({ error, code, durable, retry }: SendFailureNoticeProps) {
   const details = sendFailureDetails(code);
-  const isWaiting = isEnrollmentKeyWaiting(new Error(error));
+  const isWaiting = isKeyWaitingText(error);
   return (
     <div role="status" className={styles.notice}>
       <p>

@@ -1,14 +1,13 @@
 import { expect, test } from 'vitest';
 import {
+  ChatWaitingError,
   DirectEnrollmentPending,
-  enrollmentClaimWaiting,
-  enrollmentKeyWaiting,
   existingChatKeyWaiting,
   existingChatPeerWaiting,
   groupAdmissionWaiting,
   groupRekeyWaiting,
-  isEnrollmentKeyWaiting,
   isGroupMaterialPending,
+  isKeyWaitingText,
   recipientAdmissionWaiting,
 } from '../e2ee/enrollment-error';
 import { isSendFailureCode, sendFailureCode, sendFailureDetails, sendHttpFailure } from './send-failure';
@@ -36,10 +35,10 @@ test.each([
   [new Error('Crypto identity missing'), 'SEND_LOCAL_IDENTITY'],
   [new Error('SECURITY_TRANSFER_CONFIRMATION_REQUIRED'), 'SEND_DEVICE_UNCONFIRMED'],
   [new Error('Crypto API GET /crypto/welcomes 403: Device is not trusted'), 'SEND_DEVICE_UNCONFIRMED'],
-  [new Error(existingChatPeerWaiting), 'SEND_PEER_REQUIRED'],
-  [new Error(existingChatKeyWaiting), 'SEND_GROUP_KEYS_REQUIRED'],
-  [new DirectEnrollmentPending(id, new Error(groupAdmissionWaiting)), 'SEND_ADMISSION_REQUIRED'],
-  [new Error(groupRekeyWaiting), 'SEND_MATERIAL_PENDING'],
+  [new ChatWaitingError(existingChatPeerWaiting), 'SEND_PEER_REQUIRED'],
+  [new ChatWaitingError(existingChatKeyWaiting), 'SEND_GROUP_KEYS_REQUIRED'],
+  [new DirectEnrollmentPending(id, new ChatWaitingError(groupAdmissionWaiting)), 'SEND_ADMISSION_REQUIRED'],
+  [new ChatWaitingError(groupRekeyWaiting), 'SEND_MATERIAL_PENDING'],
   [Object.assign(new Error('x'), { name: 'CryptoNetworkError' }), 'SEND_NETWORK'],
   [new Error('Load Failed'), 'SEND_NETWORK'],
   ['network', 'SEND_UNKNOWN'],
@@ -65,16 +64,11 @@ test('every stored value has a text', () => {
   );
 });
 
-test('waiting texts are told apart', () => {
-  const lists = (message: string) => [
-    isGroupMaterialPending(new Error(message)),
-    isEnrollmentKeyWaiting(new Error(message)),
-  ];
-  expect(lists(existingChatKeyWaiting)).toEqual([true, false]);
-  expect(lists('Группа ждёт обновления ключей. Подождите.')).toEqual([true, false]);
-  expect(lists(enrollmentClaimWaiting)).toEqual([false, true]);
-  expect(lists(recipientAdmissionWaiting)).toEqual([true, true]);
-  expect(lists(`${enrollmentKeyWaiting} `)).toEqual([true, false]);
-  expect(isGroupMaterialPending(groupRekeyWaiting)).toBe(false);
-  expect(new DirectEnrollmentPending(id, 'x').message).toBe('Защищённый чат ещё готовится.');
+test('a chat that waits is told from one that fails, also with its first message', () => {
+  const first = (cause: unknown) => new DirectEnrollmentPending(id, cause);
+  const waiting = new ChatWaitingError(recipientAdmissionWaiting);
+  const errors = [waiting, first(waiting), first(new Error('x')), first('x')];
+  expect(errors.map(isGroupMaterialPending)).toEqual([true, true, false, false]);
+  expect(errors.map(({ message }) => isKeyWaitingText(message))).toEqual([true, true, false, false]);
+  expect(errors[3]?.message).toBe('Защищённый чат ещё готовится.');
 });

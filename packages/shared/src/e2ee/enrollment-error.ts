@@ -1,7 +1,4 @@
-/**
- * Conditions under which a protected chat has to wait. Each is an error with one of these messages, and the rest of the
- * application recognises it by that message.
- */
+/* What a protected chat has to wait for, as its user reads it. */
 export const enrollmentParticipantWaiting =
   'Защищённый чат ожидает подключения устройств участников. Отправка пока недоступна.';
 export const groupAdmissionWaiting =
@@ -38,25 +35,10 @@ export const groupChangeRefused =
 /** The user has to say first whether this device is to join the account's new identity. */
 export const accountResetElsewhere = 'ACCOUNT_RESET_ELSEWHERE';
 
-/** Prefixes of the messages after which a send can continue without the user. */
-const PENDING_TEXTS = [
-  enrollmentParticipantWaiting,
-  groupAdmissionWaiting,
-  recipientAdmissionWaiting,
-  groupAccessWaiting,
-  groupRekeyWaiting,
-  enrollmentKeyWaiting,
-  enrollmentOwnKeyWaiting,
-  existingChatPeerWaiting,
-  freshGroupKeysNeeded,
-  groupChangeRefused,
-  'Группа ждёт обновления ключей',
-  'Одно из доверенных устройств участника не опубликовало свежий ключ.',
-  thisDeviceWaiting,
-  draftsWaiting,
-  ownGroupWaiting,
-  ownGroupRekeyWaiting,
-];
+/** A protected chat goes on without its user, as soon as others have done their part. */
+export class ChatWaitingError extends Error {
+  override readonly name = 'ChatWaitingError';
+}
 
 const KEY_WAITING_TEXTS = [
   enrollmentParticipantWaiting,
@@ -66,9 +48,9 @@ const KEY_WAITING_TEXTS = [
   enrollmentClaimWaiting,
 ];
 
-export function isGroupMaterialPending(error: unknown): boolean {
-  return error instanceof Error && PENDING_TEXTS.some((text) => error.message.startsWith(text));
-}
+export const isGroupMaterialPending = (error: unknown): boolean =>
+  (error instanceof Error && error.name === 'ChatWaitingError') ||
+  (error instanceof DirectEnrollmentPending && isGroupMaterialPending(error.cause));
 
 export const deviceUnconfirmed = 'Подтвердите это устройство, чтобы открыть зашифрованную переписку.';
 
@@ -82,9 +64,9 @@ export const isDeviceUnconfirmed = (error: unknown): boolean =>
 export const isGroupChangeRefused = (error: unknown): boolean =>
   error instanceof Error && error.message === groupChangeRefused;
 
-export function isEnrollmentKeyWaiting(error: unknown): boolean {
-  return error instanceof Error && KEY_WAITING_TEXTS.includes(error.message);
-}
+/** With an unsent message, only the text of its failure is stored. */
+export const isKeyWaitingText = (text: string | null | undefined): boolean =>
+  !!text && KEY_WAITING_TEXTS.includes(text);
 
 /** The direct chat for a first message exists and stores the message, but its protection isn't set up yet. */
 export class DirectEnrollmentPending extends Error {
