@@ -157,7 +157,7 @@ it('a backup that was refused for safety is not said to wait for the connection'
   transport.flush.mockRejectedValueOnce(new Error('SECURITY_ROSTER_AUTHORIZER'));
   await start();
   expect(state()).toMatchObject({ backupWarning: true, backupRefused: true });
-  transport.flush.mockRejectedValueOnce(new Error('SECURITY_RECOVERY_GROUP_SYNC'));
+  transport.flush.mockRejectedValueOnce(new TypeError('Failed to fetch'));
   await nextPass();
   expect(state()).toMatchObject({ backupWarning: true, backupRefused: false });
   await nextPass();

@@ -5,9 +5,6 @@ import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
 import { connected, type DeviceTrustState, resetOver, restoreOver } from './trust-state';
 
-/** Groups that are out of reach are reported as a fault of safety too. */
-const REFUSAL = /SECURITY_(?!RECOVERY_GROUP_SYNC)/;
-
 /** The signs stand for all that the service knows. What changes here, or by the clock alone, is found within this time. */
 const LONGEST_REST_MS = 5 * 60_000;
 /** Groups that wait for something may be helped by what the user does elsewhere. */
@@ -397,7 +394,7 @@ export class TrustPass {
     const failure = await this.transport.flush().then(() => undefined, errorText);
     if (this.isOver) return false;
     const backupWarning = failure !== undefined;
-    this.set({ backupWarning, backupRefused: backupWarning && REFUSAL.test(failure) });
+    this.set({ backupWarning, backupRefused: backupWarning && failure.includes('SECURITY_') });
     if (this.transport.historyRevision !== historyRevision) this.services.historyChanged();
     return !backupWarning;
   }
