@@ -11,7 +11,7 @@ interface LeavingServices {
 const LONGEST_ADMISSIONS_MS = 20_000;
 
 export const nobodyInsideText =
-  'Приглашённых подключают к защищённой группе только её участники, а кроме вас пока никто не подключён. Подождите, пока кто-нибудь из них откроет Nadri. Если выйти сейчас, писать в группе больше никто не сможет; чтобы всё равно выйти, нажмите «Выйти из группы» ещё раз.';
+  'Кроме вас, в группе пока никто не подключён к переписке, а подключить приглашённых могут только её участники. Подождите, пока кто-нибудь из них откроет Nadri. Если выйти сейчас, группа закроется для всех. Чтобы всё равно выйти, нажмите «Выйти из группы» ещё раз.';
 
 /** A protected group that nobody is left in is closed for those who are still to come in: its last member is told so first. */
 export function createLeaveGroup({ chatsApi, list, protectedChats }: LeavingServices) {

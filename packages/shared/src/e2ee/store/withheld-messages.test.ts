@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { recordApplications } from '../message-actions';
+import { workingCopy } from './record-copy';
 import { merge, packageOf } from './record-merge';
 import { chatId, message, TestStore, userId } from './store-fixture';
 
@@ -122,6 +123,11 @@ test('words are withheld for as long as it takes, and a flood leaves room for ot
   await receive(store, 101, 'потоп');
   await receive(store, 102, 'и я вернулся', {}, gleb);
   expect(JSON.stringify(store.record).length).toBeLessThan(5_000_000);
+  // Nor does a write of any other chat have to copy it.
+  const [kept, copied] = [store.record, workingCopy(store.record)].map(
+    (record) => record.withheldMessages?.[chatId],
+  );
+  expect(copied).toBe(kept);
 
   await decide(store, []);
   const shown = await texts(store);

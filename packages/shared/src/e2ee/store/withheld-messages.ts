@@ -9,7 +9,7 @@ type Incoming = Omit<AcceptedApplication, 'chatId'>;
 /** Of one sender in one chat, as JSON: thousands of messages, and still little beside a history. */
 const MOST_TEXT = 4 * 1024 * 1024;
 const restLostText =
-  '*Отсюда и до сверки защитных кодов сообщения этого участника не сохранились: их было слишком много. Попросите отправить важное ещё раз.*';
+  'Nadri: отсюда и до сверки защитных кодов сообщения этого участника не сохранились, их было слишком много. Попросите отправить важное ещё раз.';
 
 /**
  * The record with messages that may not be shown yet: their sender's account was reset, and nobody whom this device
@@ -63,7 +63,7 @@ function lengthOf(event: ApplicationEvent): number {
   return length;
 }
 
-/** Nobody can take more of the record than this, which every write of any chat has to bear. */
+/** What one sender takes of a chat's withheld messages. */
 class SenderPlace {
   private length = 0;
   private isClosed = false;
@@ -73,7 +73,10 @@ class SenderPlace {
     this.isClosed ||= event.payload['isRestLost'] === true;
   }
 
-  /** The event, without its pictures where words may need the place; at the end a notice to the user in place of all others. */
+  /**
+   * What is kept of the event: no pictures where words may need the place, and at the end a notice to the user in place of all
+   * that follow.
+   */
   fit(event: ApplicationEvent): ApplicationEvent | undefined {
     if (this.isClosed) return undefined;
     let kept = event;
@@ -88,7 +91,7 @@ class SenderPlace {
 function noticeFor(event: ApplicationEvent): ApplicationEvent {
   const { contentVersion, clientEventId, messageId, chatId, senderUserId } = event.payload;
   const ids = { contentVersion, clientEventId, messageId, chatId, senderUserId };
-  const text = { textSource: restLostText, contentFormat: 'markdown' } as const;
+  const text = { textSource: restLostText, contentFormat: 'plain' } as const;
   return { ...event, payload: { ...ids, kind: 'message', ...text, isRestLost: true } };
 }
 
