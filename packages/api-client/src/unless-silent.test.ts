@@ -7,8 +7,20 @@ const SECOND = 1000;
 const HOUR = 3600 * SECOND;
 const line = 'x'.repeat(50_000);
 
-beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+beforeEach(() => {
+  vi.useFakeTimers();
+  // As page engines do it.
+  const { text } = Response.prototype;
+  vi.spyOn(Response.prototype, 'text').mockImplementation(function (this: Response) {
+    return text.call(this).catch(() => {
+      throw new TypeError('Failed to fetch');
+    });
+  });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 const ask = (pieces: readonly (string | undefined)[], pauseSeconds: number, init: RequestInit = {}) =>
   unlessSilent(async (_, { signal }) => slowResponse(pieces, pauseSeconds * SECOND, signal))('/', init);
@@ -62,8 +74,10 @@ test('a response keeps what it says of itself, with a body or without', async ()
   const request = (path: string, method = 'GET') => unlessSilent(fetch)(service.origin + path, { method });
   const { url, redirected, status, headers } = await request('/old');
   expect([url, redirected, status, headers.get('ETag')]).toEqual([`${service.origin}/new`, true, 404, '1']);
-  expect((await request('/new', 'HEAD')).body).toBeNull();
-  service.respond = () => ({ status: 204 });
-  expect((await request('/new')).status).toBe(204);
+  expect((await request('/new', 'HEAD')).status).toBe(404);
   service.close();
+
+  // Page engines give it an empty body.
+  const noContent = Object.defineProperty(new Response(''), 'status', { value: 204 });
+  expect(await unlessSilent(async () => noContent)('/', {})).toBe(noContent);
 });

@@ -51,6 +51,30 @@ class Silence {
   }
 }
 
+/** Page engines give even a response that can't have a body an empty one. */
+const WITHOUT_BODY = new Set([204, 205, 304]);
+
+/** The response with this body. Page engines hide the reason why one has failed, which the signal knows. */
+function withBody(response: Response, body: ReadableStream, signal: AbortSignal): Response {
+  const copy = new Response(body, response);
+  const reader = (name: 'arrayBuffer' | 'blob' | 'json' | 'text') => {
+    const read = copy[name].bind(copy) as () => Promise<unknown>;
+    const value = () =>
+      read().catch((error) => {
+        throw signal.aborted ? signal.reason : error;
+      });
+    return { value };
+  };
+  return Object.defineProperties(copy, {
+    url: { value: response.url },
+    redirected: { value: response.redirected },
+    arrayBuffer: reader('arrayBuffer'),
+    blob: reader('blob'),
+    json: reader('json'),
+    text: reader('text'),
+  });
+}
+
 /**
  * Some requests are never answered, and each of them would keep one of the page's few connections. Over a slow line a request
  * may take long: it fails with a `RequestTimeoutError` only when nothing comes for so long, once there was time to send it.
@@ -61,7 +85,7 @@ export const unlessSilent =
     const silence = new Silence(limitMs, sizeOf(init.body));
     const signal = init.signal ? AbortSignal.any([init.signal, silence.signal]) : silence.signal;
     const response = await silence.wait(() => fetch(url, { ...init, signal }));
-    if (!response.body) return response;
+    if (!response.body || WITHOUT_BODY.has(response.status)) return response;
 
     silence.break(Number.POSITIVE_INFINITY);
     const reader = response.body.getReader();
@@ -74,8 +98,5 @@ export const unlessSilent =
       },
       cancel: (reason) => reader.cancel(reason),
     });
-    return Object.defineProperties(new Response(body, response), {
-      url: { value: response.url },
-      redirected: { value: response.redirected },
-    });
+    return withBody(response, body, signal);
   };
