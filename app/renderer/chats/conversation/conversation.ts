@@ -22,6 +22,8 @@ export interface ConversationState {
   /** A load has succeeded, so an empty list means an empty chat. */
   readonly loaded: boolean;
   readonly messagesLoading: boolean;
+  /** What came before the chat was put on screen is there, unless that has failed. */
+  readonly isCaughtUp: boolean;
   readonly messagesError: string | null;
   /** Of a refresh behind messages that are on screen. */
   readonly backgroundHistoryError: string | null;
@@ -51,6 +53,7 @@ export const emptyConversation: ConversationState = {
   messages: [],
   loaded: false,
   messagesLoading: false,
+  isCaughtUp: false,
   messagesError: null,
   backgroundHistoryError: null,
   historyCursor: null,

@@ -64,6 +64,7 @@ export abstract class ShownConversation {
       this.views -= 1;
       if (this.isShown) return;
       this.completeSince = 0;
+      this.state.setState({ isCaughtUp: false });
       this.clearActionError();
     };
   }
@@ -139,7 +140,7 @@ export abstract class ShownConversation {
     } finally {
       endActivity?.();
       this.isRequested = false;
-      this.state.setState({ messagesLoading: false });
+      this.state.setState({ messagesLoading: false, isCaughtUp: this.isShown });
     }
   };
 

@@ -1,14 +1,11 @@
 import { memo, use, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
 import { PendingUploadBubble } from '../../attachments/uploads/pending-upload-bubble';
 import { useUploads } from '../../attachments/uploads/uploads-context';
 import { type Message, messageKey } from '../../content/message';
 import { useSignedIn } from '../../core/account-context';
-import { describeMessagePreview } from '../../messages/describe-message-preview';
 import { MessageScroller } from '../../messages/list/message-scroller';
 import { useMessageScroller } from '../../messages/message-scroller-context';
-import { senderNameOf, useMessageView } from '../../messages/message-view';
 import { MessageRow } from '../../messages/row/message-row';
 import { Button } from '../../ui/button';
 import { useChats } from '../chats';
@@ -79,29 +76,7 @@ export function ConversationMessages({ conversation }: { conversation: Conversat
     >
       <ScrollToLatest targetId={latestTarget} onScrolled={scrolled} />
       <ScrollToJumpTarget conversation={conversation} />
-      <LatestMessage message={messages.at(-1)} />
     </MessageScroller>
-  );
-}
-
-/**
- * Read aloud by screen readers when a message comes in. The list itself also changes when it is scrolled. Beside the
- * page, so that nobody finds the message twice.
- */
-function LatestMessage({ message }: { message: Message | undefined }) {
-  const view = useMessageView();
-  const [known] = useState(() => message && messageKey(message));
-  const isNew =
-    message &&
-    messageKey(message) !== known &&
-    message.senderId !== view.currentUser.id &&
-    !message.isDeleted &&
-    !message.call;
-  return createPortal(
-    <p role="status" className="visually-hidden">
-      {isNew && `${senderNameOf(message, view)}: ${describeMessagePreview(message)}`}
-    </p>,
-    document.body,
   );
 }
 

@@ -36,6 +36,7 @@ import { DeleteMessagesDialog } from './delete-messages-dialog';
 import { ForwardMessagesDialog } from './forward-messages-dialog';
 import { LoadingMessages } from './loading-messages';
 import { MessageSearchBar } from './message-search-bar';
+import { NewMessages } from './new-messages';
 import { PinnedMessagesBanner } from './pinned-messages-banner';
 import { SelectionBar } from './selection-bar';
 import { useMessageActions } from './use-message-actions';
@@ -243,6 +244,7 @@ export function ConversationView({
           <MessageArea conversation={conversation} />
         </MediaViewerHost>
       </MessageMenu>
+      <NewMessages conversation={conversation} />
       <ActionError conversation={conversation} />
       {composer}
 
