@@ -1,9 +1,10 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../ui/dialog';
 import { Disclosure } from '../ui/disclosure';
 import { Field } from '../ui/field';
 import { Spinner } from '../ui/spinner';
+import { useFocusWhenShown } from '../ui/use-focus-when-shown';
 import { ActionError, ComparedCode, StatusLine, useLastShown } from './dialog-parts';
 import { HistoryQrPanel } from './qr-login-panel';
 import { RESTORE_FAILED, RecoveryMethod } from './recovery-method';
@@ -141,6 +142,8 @@ function RunningRequest({ view, state }: { view: View; state: DeviceTrustState }
 function TransferCodeForm({ busy }: { busy: boolean }) {
   const { trust } = useSecurity();
   const [code, setCode] = useState('');
+  const field = useRef<HTMLInputElement>(null);
+  useFocusWhenShown(field);
   return (
     <form
       className={`${styles.content} ${styles.codeField}`}
@@ -151,7 +154,7 @@ function TransferCodeForm({ busy }: { busy: boolean }) {
     >
       <Field
         label="Код передачи с другого устройства"
-        autoFocus
+        ref={field}
         autoComplete="off"
         spellCheck={false}
         value={code}

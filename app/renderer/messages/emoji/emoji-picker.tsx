@@ -2,6 +2,7 @@ import { Search } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { type EmojiCatalogEntry, emojiCatalog, searchEmojiCatalog } from '../../content/emoji/emoji-catalog';
 import { Button } from '../../ui/button';
+import { useFocusWhenShown } from '../../ui/use-focus-when-shown';
 import { EmojiGlyph } from './emoji-glyph';
 import styles from './emoji-picker.module.css';
 
@@ -65,9 +66,7 @@ export default function EmojiPicker({ recent, onSelect, autoFocus = true }: Emoj
   const results = searchEmojiCatalog(emojis, query);
   const search = useRef<HTMLInputElement>(null);
 
-  useEffect(() => {
-    if (autoFocus) search.current?.focus({ preventScroll: true });
-  }, [autoFocus]);
+  useFocusWhenShown(search, autoFocus);
 
   return (
     <section className={styles.picker} aria-label="Выбор эмодзи">
@@ -153,7 +152,10 @@ function EmojiGrid({ results, label, onSelect }: EmojiGridProps) {
     if (!focusPending.current || !grid) return;
     const top = activeRow * ROW_HEIGHT;
     if (top < grid.scrollTop) grid.scrollTop = top;
-    else if (top + ROW_HEIGHT > grid.scrollTop + VIEW_HEIGHT) grid.scrollTop = top + ROW_HEIGHT - VIEW_HEIGHT;
+    else {
+      const lowest = top + ROW_HEIGHT - grid.clientHeight;
+      if (lowest > grid.scrollTop) grid.scrollTop = lowest;
+    }
     if (!activeCell.current) return;
     focusPending.current = false;
     activeCell.current.focus({ preventScroll: true });

@@ -40,7 +40,6 @@ function AddressForm({ onApply, onClose }: Pick<LinkDialogProps, 'onApply' | 'on
         label="Адрес ссылки"
         value={address}
         error={isRefused ? 'Введите адрес https://, http:// или mailto:' : undefined}
-        autoFocus
         onChange={(event) => {
           setAddress(event.target.value);
           setRefused(false);
