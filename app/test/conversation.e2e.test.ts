@@ -98,4 +98,34 @@ it('stays at the newest message, or where the user reads while older and newer o
   );
   // Half a pixel may be rounded either way.
   expect(Math.abs((await settledPlaceOfRow()) - place)).toBeLessThanOrEqual(1);
+
+  // The arrow keys go on from a message that others have pushed out of sight.
+  await page.getByRole('button', { name: 'К последнему сообщению' }).click();
+  await waitUntil('the list is at its end once more', () => isAtEnd(page));
+  await viewport(page).focus();
+  await page.keyboard.press('ArrowUp');
+  const chosen = page.locator('[data-slot="message-scroller-item"]:focus');
+  expect(await chosen.innerText()).toContain('Ау');
+  for (let number = 1; number <= 8; number++) await write(`Ещё ${number}. `.repeat(200));
+  await viewport(page).getByText('Ещё 8.').waitFor();
+  await waitUntil('the list has followed', () => isAtEnd(page));
+  await page.keyboard.press('ArrowDown');
+  expect(await chosen.innerText()).toContain('Ещё 1.');
+  await waitUntil('the chosen message is in view', async () => ((await chosen.boundingBox())?.y ?? -1) > 0);
+
+  // Screen readers have read each new message once, and none of the older ones.
+  const heard = await page.getByRole('log').locator('p').allInnerTexts();
+  const news = ['Выходим.', 'Ау', ...Array.from({ length: 8 }, (_, index) => `Ещё ${index + 1}.`)];
+  expect(heard.map((line) => news.find((text) => line.includes(text)))).toEqual(news);
+
+  // With a zoom of 200 % there is as little room.
+  await page.setViewportSize({ width: 500, height: 350 });
+  await page.getByRole('button', { name: 'Открыть выбор эмодзи' }).click();
+  const search = page.getByLabel('Поиск эмодзи');
+  await waitUntil('the search is in view', async () => ((await search.boundingBox())?.y ?? -1) > 0);
+  // The engine's own grey is too pale.
+  const colors = await page.evaluate<string[]>(
+    `[...document.querySelectorAll('[placeholder]')].map((field) => getComputedStyle(field, '::placeholder').color)`,
+  );
+  expect(new Set(colors)).toEqual(new Set(['rgb(151, 150, 198)']));
 });

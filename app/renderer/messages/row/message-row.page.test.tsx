@@ -164,6 +164,8 @@ test('the names of a protected group are those of its members, whatever a quote 
   const message = { senderId: 'boris', senderDisplayName: undefined };
   show({ ...message, replyQuote: forged }, {}, { displayNames });
   expect(screen.getAllByText(/^(?:Борис|Вера)/).map((name) => name.textContent)).toEqual(['Борис', 'Вера']);
+  const toQuote = { name: 'Перейти к исходному сообщению', description: /Вера.*Цитата/ };
+  expect(screen.getByRole('button', toQuote)).toBeDefined();
   cleanup();
   // Somebody who has left: nobody else knows a name.
   show(
