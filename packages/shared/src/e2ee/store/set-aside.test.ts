@@ -31,21 +31,24 @@ test('what one chat waits with holds up no other, and its own chat goes on with 
   expect(await store.run('set_aside_chats')).toEqual({ chatIds: [] });
 });
 
-test('a message that a tab of an earlier version has sent meanwhile is not taken up again', async () => {
-  const store = new TestStore();
-  const send = sendIn(chatId);
-  await store.run('prepare_send', send);
-  await store.run('set_aside', send);
-  const { setAside, ...known } = store.record;
-  store.record = known;
-  await store.run('prepare_send', send);
-  await store.run('ack_send', { ...send, sequence: 5 });
-  const { state } = store.record;
-  store.record = { ...store.record, setAside };
-  expect(await store.run('take_up', { chatId })).toEqual({ takenUp: false });
-  expect(store.record).toMatchObject({ state, setAside: {} });
-  expect((await store.run('pending_send', { chatId })).pending).toBeNull();
-});
+test.each(['just now', 'long ago'])(
+  'a message that a tab of an earlier version has sent %s is not taken up again',
+  async (time) => {
+    const store = new TestStore();
+    const send = sendIn(chatId);
+    await store.run('prepare_send', send);
+    await store.run('set_aside', send);
+    const { setAside, ...known } = store.record;
+    store.record = known;
+    await store.run('prepare_send', send);
+    await store.run('ack_send', { ...send, sequence: 5 });
+    const { state, sendReceipts } = store.record;
+    store.record = { ...store.record, setAside, sendReceipts: time === 'just now' ? sendReceipts : {} };
+    expect(await store.run('take_up', { chatId })).toEqual({ takenUp: false });
+    expect(store.record).toMatchObject({ state, setAside: {} });
+    expect((await store.run('pending_send', { chatId })).pending).toBeNull();
+  },
+);
 
 test('each chat keeps its own message that is to be encrypted again', async () => {
   const store = new TestStore();

@@ -1,5 +1,11 @@
 import { ownEntry } from '../../values';
-import type { CryptoRecord, DeviceFields, PendingAttachmentUpload, SetAside } from '../crypto-record';
+import type {
+  CryptoRecord,
+  DeviceFields,
+  PendingAttachmentUpload,
+  PendingSend,
+  SetAside,
+} from '../crypto-record';
 import { changeCore, type StoreCall, type StoreFamily } from './store-operation';
 
 /**
@@ -31,13 +37,13 @@ export const setAsideOperations = {
     const chatId = String(input.chatId);
     const held = ownEntry(record.setAside, chatId);
     if (!held?.group) return { result: { takenUp: false } };
-    // A tab of an earlier version, which doesn't know what is set aside, has sent the message and gone on with the group.
-    if (held.pendingSend && ownEntry(record.sendReceipts, held.pendingSend.clientEventId)) {
+    const { pendingSend, pendingCommit } = held;
+    // By a tab of an earlier version, which doesn't know what is set aside, and has gone on with the group.
+    if (pendingSend && isSent(record, pendingSend)) {
       return { result: { takenUp: false }, next: withoutGroup(record, chatId) };
     }
     if (record.pendingSend || record.pendingCommit) throw new Error('Pending operation must be resolved');
     const { state } = await exchangeGroup(call, record.state, held.group, chatId);
-    const { pendingSend, pendingCommit } = held;
     const beforeState = record.state;
     const next = {
       ...withoutGroup(record, chatId),
@@ -54,6 +60,11 @@ export const setAsideOperations = {
     return { result: { chatIds: chats.map(([chatId]) => chatId) } };
   },
 } satisfies StoreFamily;
+
+/** Only the latest receipts are kept, and histories hold messages alone. */
+const isSent = (record: CryptoRecord, { chatId, messageId, clientEventId }: PendingSend): boolean =>
+  !!ownEntry(record.sendReceipts, clientEventId) ||
+  !!ownEntry(record.historyByChat, chatId)?.some((row) => row.messageId === messageId);
 
 /** Whether the chat's group can't be used before its own event is settled. */
 export const isGroupSetAside = (record: CryptoRecord, chatId: unknown): boolean =>
