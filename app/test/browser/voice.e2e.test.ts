@@ -8,6 +8,8 @@ import { signIn } from './signed-in';
 
 const profile = new BrowserProfile();
 let service: LocalService;
+/** Signed in, and in a channel of "Мастерская". */
+let page: Page;
 
 beforeAll(async () => {
   service = await startTestService({ webFolder: join(import.meta.dirname, '../../dist/web') });
@@ -85,4 +87,32 @@ it('keeps the user in one conversation: in that of the tab where they went on, a
   await enter(second, 'станки');
   await first.getByRole('heading', { name: 'Вы вышли из встречи' }).waitFor();
   await isIn(second, 'станки');
+  page = second;
+});
+
+it('keeps nothing of a conversation in memory', async () => {
+  const debugging = await page.context().newCDPSession(page);
+  /** Of one kind that every part of a conversation uses, those that something still refers to. */
+  const countMaps = async () => {
+    const { result: kind } = await debugging.send('Runtime.evaluate', { expression: 'Map.prototype' });
+    const { objects } = await debugging.send('Runtime.queryObjects', { prototypeObjectId: kind.objectId! });
+    const { result } = await debugging.send('Runtime.callFunctionOn', {
+      objectId: objects.objectId!,
+      functionDeclaration: 'function () { return this.length; }',
+    });
+    await debugging.send('Runtime.releaseObject', { objectId: objects.objectId! });
+    return result.value as number;
+  };
+  const leave = async () => {
+    await page.getByRole('button', { name: 'Отключиться от канала', exact: true }).click();
+    await page.getByRole('region', { name: 'Текущее голосовое подключение' }).waitFor({ state: 'detached' });
+  };
+  await leave();
+  const before = await countMaps();
+  for (let visit = 0; visit < 2; visit++) {
+    await enter(page, 'склад');
+    await isIn(page, 'склад');
+    await leave();
+  }
+  await expect.poll(countMaps).toBeLessThan(before + 15);
 });

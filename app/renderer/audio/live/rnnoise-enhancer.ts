@@ -78,13 +78,12 @@ export async function createRnnoiseEnhancer(
   const close = async () => {
     if (isClosed) return;
     isClosed = true;
-    node?.port.postMessage({ type: 'stop' });
-    node?.disconnect();
-    // The engine keeps the node until the page ends, and with it whatever its listeners can reach.
     if (node) {
-      node.onprocessorerror = null;
+      node.port.postMessage({ type: 'stop' });
+      node.disconnect();
+      // The engine keeps the node as long as the page, and with it whatever its listeners refer to.
       node.port.onmessage = null;
-      node.port.close();
+      node.onprocessorerror = null;
     }
     stopTracks(output);
     await context.close().catch(() => {});
