@@ -1,4 +1,5 @@
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
+import type { OrderlyGroups } from './groups/orderly-groups';
 
 /**
  * What the page's short-lived transport objects share: queues and running requests per account and chat, observations
@@ -21,14 +22,6 @@ export interface RunningUpload {
   readonly isUnattended: boolean;
   /** Known once they are encrypted. */
   messageId?: string;
-}
-
-/** A group that was in order when it was last looked through. */
-export interface OrderlyGroup {
-  /** What the list of chats said of the group then. */
-  line: string;
-  /** On the monotonic clock. */
-  trustedUntil: number;
 }
 
 export class CryptoCoordination {
@@ -73,8 +66,8 @@ export class CryptoCoordination {
   readonly backups: Queue = new Map();
   /** By account: when the next one that nobody waits for is due, on the monotonic clock. */
   readonly nextBackups = new Map<string, number>();
-  /** By account and chat. */
-  readonly orderlyGroups = new Map<string, OrderlyGroup>();
+  /** By device. */
+  readonly orderlyGroups = new Map<string, OrderlyGroups>();
 
   isLeftOut(key: string): boolean {
     return performance.now() < (this.leftOutUntil.get(key) ?? 0);

@@ -4,6 +4,7 @@ import {
   prepareEncryptedAttachment,
 } from '../content/prepare-encrypted-attachment';
 import { clientObservation } from '../core/client-observation';
+import { guardedLocalStorage } from '../core/guarded-storage';
 import { isPageOnline } from '../core/page-environment';
 import type { CoordinationScope } from './coordination';
 
@@ -37,6 +38,8 @@ export interface TransportServices {
   readonly locks?: ExclusiveLocks;
   /** Holds what all transport objects of one device share. */
   readonly scope: CoordinationScope;
+  /** Stays for the next start. */
+  readonly storage?: Pick<Storage, 'getItem' | 'setItem'>;
   observeClient(): unknown;
   isOnline(): boolean;
   /** Whom the user has before them in a chat of two. */
@@ -55,6 +58,7 @@ export const pageServices: TransportServices = {
     return (globalThis.navigator as { locks?: ExclusiveLocks } | undefined)?.locks;
   },
   scope: globalThis as CoordinationScope,
+  storage: guardedLocalStorage,
   observeClient: clientObservation,
   isOnline: isPageOnline,
   prepareAttachment: prepareEncryptedAttachment,

@@ -1,9 +1,14 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { CryptoCoordination } from '../coordination';
 import { GroupUpkeep } from './group-upkeep';
 
 /** An account in many groups; one of them, the first, can't be brought into order. */
 function openAccount(count: number) {
+  const stored = new Map<string, string>();
+  const storage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+  };
   const chats = Array.from({ length: count }, (_, index) => ({
     chatId: `chat ${index}`,
     groupId: 'group',
@@ -12,8 +17,9 @@ function openAccount(count: number) {
   const looks: string[] = [];
   const parts = {
     link: {
-      userId: 'anna',
+      identity: async () => ({ id: 'laptop' }),
       coordination: new CryptoCoordination(),
+      services: { storage },
       store: {
         deferred_send: async () => ({ deferred: null }),
         set_aside_chats: async () => ({ chatIds: [] }),
@@ -40,11 +46,14 @@ function openAccount(count: number) {
       typeof GroupUpkeep
     >),
   );
+  const restart = () => {
+    parts.link.coordination = new CryptoCoordination();
+  };
   const maintain = async () => {
     looks.length = 0;
     return { ...(await upkeep.maintainGroups()), looks: [...looks] };
   };
-  return { chats, maintain };
+  return { chats, maintain, restart };
 }
 
 test('many groups take turns after a start, and one with news goes at once', async () => {
@@ -60,4 +69,19 @@ test('many groups take turns after a start, and one with news goes at once', asy
   expect(third.isComplete).toBe(true);
   expect(new Set([...first.looks, ...second.looks, ...third.looks]).size).toBe(50);
   expect((await maintain()).looks).toEqual(['chat 0']);
+});
+
+test('after a restart only those groups are looked through that have changed, and within an hour all', async () => {
+  const { chats, maintain, restart } = openAccount(12);
+  await maintain();
+  restart();
+  chats[5]!.upkeepMark = 'second';
+  expect((await maintain()).looks).toEqual(['chat 0', 'chat 5']);
+
+  restart();
+  await maintain();
+  const hourLater = performance.now() + 3_600_000;
+  vi.spyOn(performance, 'now').mockReturnValue(hourLater);
+  expect((await maintain()).looks).toHaveLength(12);
+  vi.restoreAllMocks();
 });

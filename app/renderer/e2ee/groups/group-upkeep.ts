@@ -1,9 +1,10 @@
 import type { Attachments } from '../attachments';
 import type { DeviceLink } from '../device-link';
 import type { Backups, RecoveryChat } from '../devices/backups';
-import { apiFailureStatus, errorText } from '../transport-errors';
+import { apiFailureStatus } from '../transport-errors';
 import type { Enrollment } from './enrollment';
 import type { GroupLog } from './group-log';
+import { OrderlyGroups } from './orderly-groups';
 import type { SelfGroup } from './self-group';
 
 export interface MaintenanceNotice {
@@ -11,14 +12,7 @@ export interface MaintenanceNotice {
   message: string;
 }
 
-/** Beginnings of the texts that say what a group waits for. */
-const WAITING_TEXTS = ['Группа ждёт', 'Одно из доверенных устройств'];
-
-/** Keys are to be renewed by the clock alone. Not all groups at once: each is trusted for one to two times as long. */
-const TRUST_MS = 60 * 60_000;
-/** A service that gives no marks doesn't say which devices wait to be let in. */
-const TRUST_WITHOUT_MARK_MS = 50_000;
-/** After a start all groups are unknown. What else the account waits for shouldn't wait for all of them. */
+/** After a long time away all groups may have changed. What else the account waits for shouldn't wait for all of them. */
 const MAX_ROUTINE_LOOKS = 20;
 
 /** Keeps the groups of all chats fresh while the user does something else. */
@@ -56,6 +50,7 @@ export class GroupUpkeep {
   ): Promise<{ waiting: MaintenanceNotice[]; isComplete: boolean }> {
     this.attachments.finishInterruptedUpload();
     const chats = await this.backups.recoveryChats();
+    const orderly = await this.orderlyGroups(chats);
     const waiting: MaintenanceNotice[] = [];
     try {
       await this.selfGroup.membership.maintainGroupMaterial(this.log.groups.selfChatId);
@@ -71,25 +66,24 @@ export class GroupUpkeep {
     let isComplete = true;
     for (const chat of chats) {
       const { chatId } = chat;
-      const isUrgent = waitingHere.includes(chatId) || this.hasNews(chat);
-      if (!isUrgent && this.isUnchanged(chat)) continue;
+      const isUrgent = waitingHere.includes(chatId) || orderly.hasNews(chat);
+      if (!isUrgent && orderly.isUnchanged(chat)) continue;
       if (!isUrgent && routineLooks === MAX_ROUTINE_LOOKS) {
         isComplete = false;
         continue;
       }
       await pause();
       try {
-        await this.link.withMetadataSnapshot(() => this.maintainGroup(chat));
+        orderly.forget(chat);
+        if (await this.link.withMetadataSnapshot(() => this.maintainGroup(chat))) orderly.note(chat);
         // Groups that stay in disorder are looked at each time: they must not keep the others from their turn.
-        if (!isUrgent && this.isUnchanged(chat)) routineLooks++;
-      } catch (error) {
-        const text = errorText(error);
-        const message = WAITING_TEXTS.some((beginning) => text.startsWith(beginning))
-          ? text
-          : 'Подготовка защищённой группы будет повторена при подключении.';
+        if (!isUrgent && orderly.isUnchanged(chat)) routineLooks++;
+      } catch {
+        const message = 'Подготовка защищённой группы будет повторена при подключении.';
         waiting.push({ chatId, message });
       }
     }
+    orderly.save();
     return { waiting, isComplete };
   }
 
@@ -100,33 +94,19 @@ export class GroupUpkeep {
     return [...(deferred ? [deferred.chatId] : []), ...chatIds];
   }
 
-  private hasNews(chat: RecoveryChat): boolean {
-    const known = this.orderlyGroups.get(this.keyOf(chat));
-    return !!known && known.line !== JSON.stringify(chat);
-  }
-
-  /** An idle application does this all the time: a group in which nothing has changed since is left alone. */
-  private isUnchanged(chat: RecoveryChat): boolean {
-    const known = this.orderlyGroups.get(this.keyOf(chat));
-    return known?.line === JSON.stringify(chat) && performance.now() < known.trustedUntil;
-  }
-
-  private async maintainGroup(chat: RecoveryChat): Promise<void> {
-    const { chatId, groupId } = chat;
-    const key = this.keyOf(chat);
-    this.orderlyGroups.delete(key);
+  /** Returns whether it is in order now. */
+  private async maintainGroup({ chatId, groupId, hasWaitingDevices }: RecoveryChat): Promise<boolean> {
     const isInside = (await this.log.groups.localCheckpoint(chatId)).groupId === groupId;
-    if (isInside) await this.log.membership.maintainGroupMaterial(chatId, chat.hasWaitingDevices);
+    if (isInside) await this.log.membership.maintainGroupMaterial(chatId, hasWaitingDevices);
     await this.enrollment.resumeEnrollment(chatId);
-    if (isInside && (await this.enrollment.isProtected(chatId))) {
-      const trust = chat.upkeepMark ? TRUST_MS * (1 + Math.random()) : TRUST_WITHOUT_MARK_MS;
-      this.orderlyGroups.set(key, { line: JSON.stringify(chat), trustedUntil: performance.now() + trust });
-    }
+    return isInside && this.enrollment.isProtected(chatId);
   }
 
-  private get orderlyGroups() {
-    return this.link.coordination.orderlyGroups;
+  private async orderlyGroups(chats: readonly RecoveryChat[]): Promise<OrderlyGroups> {
+    const { coordination, services } = this.link;
+    const { id } = await this.link.identity();
+    const known = coordination.orderlyGroups.get(id) ?? new OrderlyGroups(id, chats, services.storage);
+    coordination.orderlyGroups.set(id, known);
+    return known;
   }
-
-  private keyOf = ({ chatId }: RecoveryChat) => `${this.link.userId}:${chatId}`;
 }

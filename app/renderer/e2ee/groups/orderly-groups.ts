@@ -1,0 +1,73 @@
+import { isPlainRecord, ownEntry } from '@nadri/shared/values';
+import { readStoredJson } from '../../core/stored-json';
+import type { RecoveryChat } from '../devices/backups';
+
+interface OrderlyGroup {
+  /** What the list of chats said of the group then. */
+  readonly line: string;
+  /** On the monotonic clock. */
+  readonly trustedUntil: number;
+}
+
+/** Keys are to be renewed by the clock alone. Not all groups at once: each is trusted for one to two times as long. */
+const TRUST_MS = 60 * 60_000;
+/** A service that gives no marks doesn't say which devices wait to be let in. */
+const TRUST_WITHOUT_MARK_MS = 50_000;
+
+/** The mark stands for the members. */
+const lineOf = ({ members, ...chat }: RecoveryChat) =>
+  JSON.stringify(chat.upkeepMark ? chat : { members, ...chat });
+
+/** The groups of a device that were in order when it last looked them through. */
+export class OrderlyGroups {
+  private readonly groups = new Map<string, OrderlyGroup>();
+  private readonly key: string;
+
+  /** After a start, those groups are known that have not changed since the last run. */
+  constructor(
+    deviceId: string,
+    chats: readonly RecoveryChat[],
+    private readonly storage: Pick<Storage, 'getItem' | 'setItem'> | undefined,
+  ) {
+    this.key = `nadri:orderly-groups:v1:${deviceId}`;
+    const lines = storage && readStoredJson(storage, this.key);
+    if (!isPlainRecord(lines)) return;
+    for (const chat of chats) {
+      const isUnchanged = !!chat.upkeepMark && ownEntry(lines, chat.chatId) === lineOf(chat);
+      if (isUnchanged) this.trust(chat, Math.random() * TRUST_MS);
+    }
+  }
+
+  /** An idle application does this all the time: a group in which nothing has changed since is left alone. */
+  isUnchanged(chat: RecoveryChat): boolean {
+    const known = this.groups.get(chat.chatId);
+    return known?.line === lineOf(chat) && performance.now() < known.trustedUntil;
+  }
+
+  hasNews(chat: RecoveryChat): boolean {
+    const known = this.groups.get(chat.chatId);
+    return !!known && known.line !== lineOf(chat);
+  }
+
+  forget({ chatId }: RecoveryChat): void {
+    this.groups.delete(chatId);
+  }
+
+  note(chat: RecoveryChat): void {
+    this.trust(chat, chat.upkeepMark ? TRUST_MS * (1 + Math.random()) : TRUST_WITHOUT_MARK_MS);
+  }
+
+  /** For the next start. */
+  save(): void {
+    const lines = [...this.groups].map(([chatId, { line }]) => [chatId, line]);
+    try {
+      this.storage?.setItem(this.key, JSON.stringify(Object.fromEntries(lines)));
+    } catch {
+      // Without room all groups are looked through again.
+    }
+  }
+
+  private trust(chat: RecoveryChat, time: number): void {
+    this.groups.set(chat.chatId, { line: lineOf(chat), trustedUntil: performance.now() + time });
+  }
+}
