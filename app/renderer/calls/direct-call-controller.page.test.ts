@@ -160,13 +160,6 @@ it('ends a call that was cancelled before it had an id', async () => {
   expect(world.state.status).toBe('idle');
 });
 
-it('does not ring for a call that names nobody', async () => {
-  for (const peerUserId of [undefined, 7, {}]) {
-    await world.emit('call:incoming', { ...incoming, peerUserId } as never);
-    expect(world.controller.state.getState().status).toBe('idle');
-  }
-});
-
 it('closes a microphone that opens only after the call', async () => {
   let open = () => {};
   world.openMicrophone = () =>

@@ -1,4 +1,3 @@
-import { id, record, text, textOrNull } from '@nadri/api-client/reading';
 import type { CallResult } from '@nadri/shared/calls/call-record';
 import { createStore } from 'zustand/vanilla';
 import { getAudioSettings, subscribeAudioSettings } from '../audio/audio-settings';
@@ -64,14 +63,6 @@ export interface DirectCallServices {
   readonly platform: Pick<PlatformAdapter, 'getInputSettings' | 'onInputSettingsChanged'>;
   readonly media?: CallMedia;
 }
-
-const readIncoming = record<Omit<IncomingCallEvent, 'trace'>>({
-  callId: id,
-  chatId: id,
-  peerUserId: id,
-  peerDisplayName: text,
-  peerAvatarUrl: textOrNull,
-});
 
 /** The account's calls with one other person: one at a time. */
 export class DirectCallController implements AccountPart {
@@ -273,9 +264,7 @@ export class DirectCallController implements AccountPart {
     this.finalize('failed', result, undefined, refusalTexts[reason] ?? callStatusLabels.failed);
   }
 
-  private onIncoming({ trace, ...received }: IncomingCallEvent): void {
-    const event = readIncoming(received);
-    if (!event) return;
+  private onIncoming({ trace, ...event }: IncomingCallEvent): void {
     const { status, callId } = this.state.getState();
     if (event.callId === callId || this.unconfirmedEnds.has(event.callId)) return;
     if (status !== 'idle') {

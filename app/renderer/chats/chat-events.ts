@@ -3,7 +3,7 @@ import { callHistoryLabel, isMissedIncomingCall } from '@nadri/shared/calls/call
 import { messagePreviewText } from '@nadri/shared/chat/message-content';
 import type { Message } from '../content/message';
 import { readMentions } from '../content/peer-records';
-import { callMessage, readCall, readPlainMessage, readReactions } from '../content/plain-messages';
+import { callMessage, readCall, readPlainMessage } from '../content/plain-messages';
 import type { AccountPart } from '../core/account-part';
 import type { RealtimeClient } from '../core/realtime-client';
 import type {
@@ -250,8 +250,7 @@ export class ChatEvents implements AccountPart {
     const answer = await chatsApi.getReactions(chatId, messageId).catch(() => null);
     if (this.reactionRequests.get(messageId) !== request) return;
     this.reactionRequests.delete(messageId);
-    if (answer)
-      conversations.peek(chatId)?.plain?.edited(messageId, { reactions: readReactions(answer.reactions) });
+    if (answer) conversations.peek(chatId)?.plain?.edited(messageId, { reactions: answer.reactions });
   }
 
   private mention(event: MentionEvent): void {

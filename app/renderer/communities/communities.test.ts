@@ -406,16 +406,6 @@ it('says so when a community could not be muted', async () => {
   expect(state().actionError?.title).toBe('Не удалось изменить уведомления');
 });
 
-it('keeps the communities when a response contains none', async () => {
-  service.stored = undefined as never;
-  communities.reload();
-  await settle();
-  expect(communities.state.getState()).toMatchObject({
-    communities: [{ id: 'club' }, { id: 'city' }],
-    loadError: expect.any(String),
-  });
-});
-
 it.each(['message:new', 'community:updated'] as const)(
   'opens the first channel although there is a new %s all the time',
   async (event) => {

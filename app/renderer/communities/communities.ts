@@ -200,7 +200,6 @@ export class Communities implements AccountPart {
     const openBefore = this.state.getState().selectedCommunityId;
     try {
       const { communities } = await this.api.getCommunities();
-      if (!Array.isArray(communities)) throw new Error('The response contains no communities');
       this.state.setState({ communities, loaded: true });
       this.setLoadError('list', null);
       const { selectedCommunityId } = this.state.getState();

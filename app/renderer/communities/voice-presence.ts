@@ -1,6 +1,4 @@
 import type { CommunitiesClient } from '@nadri/api-client';
-import { flag, id, listOf, record, text, textOrNull } from '@nadri/api-client/reading';
-import { ownEntry } from '@nadri/shared/values';
 import { createStore } from 'zustand/vanilla';
 import type { AccountPart } from '../core/account-part';
 import type { RealtimeClient } from '../core/realtime-client';
@@ -34,25 +32,6 @@ export interface VoicePresenceServices {
 
 const RETRY_MS = 10_000;
 
-const presence = record<VoiceChannelPresence>({
-  channelId: id,
-  participants: listOf(
-    record<VoiceParticipant>(
-      {
-        userId: id,
-        displayName: text,
-        avatarUrl: textOrNull,
-        muted: flag,
-        deafened: flag,
-        serverMuted: flag,
-        reconnecting: flag,
-        screenShareActive: flag,
-      },
-      { roleName: id, roleColor: id },
-    ),
-  ),
-});
-
 /** Who is in the voice channels, and what moderators do there. */
 export class VoicePresence implements AccountPart {
   readonly state = createStore<VoicePresenceState>(() => ({ people: {}, destinations: {}, notice: null }));
@@ -66,12 +45,8 @@ export class VoicePresence implements AccountPart {
     const { realtime } = this.services;
     const unsubscribe = subscribeRealtime(realtime, {
       'voice:snapshot': ({ channels }) => this.showPeople(channels),
-      'voice:participants': (event) => {
-        const channel = presence(event);
-        if (!channel) return;
-        const { channelId, participants } = channel;
-        this.state.setState(({ people }) => ({ people: { ...people, [channelId]: participants } }));
-      },
+      'voice:participants': ({ channelId, participants }) =>
+        this.state.setState(({ people }) => ({ people: { ...people, [channelId]: participants } })),
       'voice:moderation:error': ({ error }) => this.showNotice(userErrorMessage(new Error(error))),
       disconnect: () => this.state.setState({ people: {} }),
       'realtime:ready': () => void this.loading.run(),
@@ -107,9 +82,8 @@ export class VoicePresence implements AccountPart {
   }
 
   private showPeople(channels: readonly VoiceChannelPresence[]): void {
-    const known = listOf(presence)(channels) ?? [];
     this.state.setState({
-      people: Object.fromEntries(known.map(({ channelId, participants }) => [channelId, participants])),
+      people: Object.fromEntries(channels.map(({ channelId, participants }) => [channelId, participants])),
     });
   }
 
@@ -129,9 +103,7 @@ export class VoicePresence implements AccountPart {
   /** Where somebody may be moved from their voice channel, as far as it was loaded. */
   destinationsOf(userId: string): readonly { readonly id: string; readonly name: string }[] {
     const { people, destinations } = this.state.getState();
-    return (destinations[userId] ?? []).filter(
-      ({ id }) => !ownEntry(people, id)?.some((one) => one.userId === userId),
-    );
+    return (destinations[userId] ?? []).filter(({ id }) => !people[id]?.some((one) => one.userId === userId));
   }
 
   move(userId: string, channelId: string): Promise<void> {

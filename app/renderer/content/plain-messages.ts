@@ -1,13 +1,20 @@
-import type {
-  Attachment,
-  CallRecord,
-  DeliveryStatus,
-  Mention,
-  PinnedMessage,
-  Reaction,
-} from '@nadri/api-client';
-import { id, record, text, textOrNull, time } from '@nadri/api-client/reading';
+import type { Attachment, CallRecord, DeliveryStatus, Mention, PinnedMessage } from '@nadri/api-client';
+import {
+  flag,
+  id,
+  listOf,
+  or,
+  type Reader,
+  record,
+  string,
+  text,
+  textOrNull,
+  time,
+  USELESS,
+} from '@nadri/api-client/reading';
+import { reactions } from '@nadri/api-client/record-readers';
 import { isPlainRecord } from '@nadri/shared/values';
+import type { SharedContentItem } from './local-content';
 import type { Message } from './message';
 import { readForward, readMentions, readReplyQuote } from './peer-records';
 import type { MessageAttachment } from './register-encrypted-attachment';
@@ -53,7 +60,7 @@ export function readPlainMessage(
     linkPreviewDisabled: value['linkPreviewDisabled'] === true,
     forwardedFrom: readForward(value['forwardedFrom']),
     replyQuote: readReplyQuote(value['replyQuote']),
-    reactions: readReactions(value['reactions']),
+    reactions: reactions(value['reactions']),
     attachments: isDeleted ? [] : readAttachments(value['attachments']),
     mentions: readMentions(value['mentions']) satisfies Mention[],
     ...(call && { eventType: 'call', call }),
@@ -66,16 +73,31 @@ export function readMessagePage(messages: unknown): Message[] {
   return messages.flatMap((one) => readPlainMessage(one) ?? []).reverse();
 }
 
-/** Undefined for an invalid one. */
-export const readPin = record<PinnedMessage>({
+export const pinnedMessage = record<PinnedMessage>({
   messageId: id,
+  pinnedByUserId: text,
   pinnedAt: time,
   createdAt: time,
   text: textOrNull,
   senderId: text,
   senderDisplayName: text,
-  attachments: (value) => readAttachments(value) as PinnedMessage['attachments'],
+  attachments: readAttachments as Reader<Attachment[]>,
   replyQuote: readReplyQuote,
+});
+
+const sharedFrom = { messageId: id, authorId: text, authorDisplayName: text, createdAt: time };
+const sharedLink = record({ ...sharedFrom, id, url: id, domain: string });
+
+const sharedFile: Reader<SharedContentItem> = (value) => {
+  const source = record(sharedFrom)(value);
+  const [file] = readAttachments([value]);
+  return source !== USELESS && file ? { ...source, ...file } : USELESS;
+};
+
+export const sharedPage = record({
+  items: listOf<SharedContentItem>((value) => or(sharedLink, null)(value) ?? sharedFile(value)),
+  nextCursor: textOrNull,
+  hasMore: flag,
 });
 
 export function readCall(value: unknown): CallRecord | null {
@@ -108,33 +130,6 @@ export function callMessage(call: CallRecord): Message {
     eventType: 'call',
     call,
   };
-}
-
-export function readReactions(value: unknown): Reaction[] {
-  if (!Array.isArray(value)) return [];
-  return value.flatMap((one: unknown) => {
-    if (!isPlainRecord(one) || typeof one['emoji'] !== 'string' || typeof one['count'] !== 'number')
-      return [];
-    const users = Array.isArray(one['users']) ? one['users'] : [];
-    return [
-      {
-        emoji: one['emoji'],
-        count: one['count'],
-        me: one['me'] === true,
-        users: users.flatMap((user: unknown) =>
-          isPlainRecord(user) && typeof user['id'] === 'string'
-            ? [
-                {
-                  id: user['id'],
-                  displayName: textOr(user['displayName'], ''),
-                  avatarUrl: textOr(user['avatarUrl'], null),
-                },
-              ]
-            : [],
-        ),
-      },
-    ];
-  });
 }
 
 const TEXT_FIELDS: readonly (keyof Attachment)[] = [

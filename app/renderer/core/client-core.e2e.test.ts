@@ -93,7 +93,7 @@ test('a token that ends under three calls costs one refresh, also when its respo
   endAccessToken();
   service.running.faults.add({ path: '^/auth/refresh$', dropAnswer: true });
   const answers = await Promise.all([page.auth.me(), page.chats.getChats(), page.users.getPrivacySettings()]);
-  expect(answers[0].name).toBe('Анна');
+  expect(answers[0]?.name).toBe('Анна');
   expect(page.refresh).toHaveBeenCalledTimes(2);
   expect(new Set(page.refresh.mock.calls.map(([, options]) => options?.requestId)).size).toBe(1);
   expect(page.expired).not.toHaveBeenCalled();

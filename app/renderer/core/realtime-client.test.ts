@@ -170,8 +170,8 @@ test('voice answers: another channel does not count, a refusal does', async () =
 test('acknowledged requests carry null', async () => {
   await connect();
   service.respond = (_socket, event, nothing: null, acknowledge: (answer: unknown) => void) =>
-    acknowledge([event, nothing]);
-  expect(await client.presenceList()).toEqual(['presence:list', null]);
+    acknowledge({ onlineUserIds: [], request: [event, nothing] });
+  expect(await client.presenceList()).toMatchObject({ request: ['presence:list', null] });
 });
 
 test('a request without a response ends, and a late response changes nothing', async () => {
@@ -213,6 +213,27 @@ test('waiting for the connection can be cancelled and ends in time', async () =>
   await expect(client.waitUntilConnected(open, 10)).rejects.toThrow('signaling reconnect timeout');
   await connect();
   await expect(client.waitUntilConnected(cancelled, 1000)).resolves.toBeUndefined();
+});
+
+test('an event comes with the values that the pages rely on, or not at all', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await connect();
+  const heard = vi.fn();
+  for (const event of ['call:incoming', 'voice:participants', 'call:ended'] as const) client.on(event, heard);
+  const [connection] = service.connections;
+  const call = { callId: 'c', chatId: 'chat', peerUserId: 'boris' };
+  for (const peerUserId of [undefined, 7, {}]) connection?.emit('call:incoming', { ...call, peerUserId });
+  connection?.emit('call:incoming', { ...call, peerDisplayName: {} });
+  const participants = [null, { userId: 'boris', avatarUrl: 1 }];
+  connection?.emit('voice:participants', { channelId: 'hall', participants });
+  connection?.emit('call:ended', { callId: 'c', result: 'toString' });
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(3));
+  expect(heard.mock.calls).toMatchObject([
+    [{ ...call, peerDisplayName: '', peerAvatarUrl: null }],
+    [{ channelId: 'hall', participants: [{ userId: 'boris', displayName: '', avatarUrl: null }] }],
+    [{ callId: 'c', reason: '' }],
+  ]);
+  expect(heard.mock.lastCall?.[0]).not.toHaveProperty('result');
 });
 
 test('a failing listener does not keep the others from the event', async () => {

@@ -1,3 +1,14 @@
+import {
+  flag,
+  id,
+  listIn,
+  optional,
+  type Reader,
+  readAnswer,
+  record,
+  string,
+  USELESS,
+} from '@nadri/api-client/reading';
 import { io, type Socket } from 'socket.io-client';
 import { type ClientObservation, clientObservation } from './client-observation';
 import type { ConnectionTelemetry } from './connection-telemetry';
@@ -10,7 +21,10 @@ import {
   type RealtimeEventName,
   type RealtimeEvents,
   type RealtimeListener,
+  type VoiceConnection,
   type VoicePresenceSnapshot,
+  voiceConnection,
+  voiceSnapshot,
 } from './realtime-events';
 
 const ANSWER_TIMEOUT_MS = 5_000;
@@ -41,17 +55,15 @@ export interface ChatResult extends Result {
   chatId: string;
 }
 
-export interface VoiceConnection {
-  channelId: string;
-  communityId: string;
-  channelName: string;
-  communityName: string;
-  serverMuted: boolean;
-}
-
 export interface VoiceConnectResult extends Result {
   connection?: VoiceConnection;
 }
+
+const connectResult = record<VoiceConnectResult>({
+  ok: flag,
+  error: optional(string),
+  connection: optional(voiceConnection),
+});
 
 type VoiceModerationType = 'mute' | 'move' | 'disconnect';
 
@@ -92,7 +104,12 @@ export class RealtimeClient {
   constructor(
     private readonly url: string,
     private readonly telemetry: Pick<ConnectionTelemetry, 'recordSignaling'>,
-  ) {}
+  ) {
+    this.on('chat:removed', ({ chatId }) => {
+      this.joinedChatIds.delete(chatId);
+      this.pendingChatIds.delete(chatId);
+    });
+  }
 
   get connected(): boolean {
     return this.socket?.connected ?? false;
@@ -237,11 +254,11 @@ export class RealtimeClient {
   // Requests with an acknowledgement
 
   presenceList(): Promise<{ onlineUserIds: string[] }> {
-    return this.acknowledged('presence:list');
+    return this.acknowledged('presence:list', record({ onlineUserIds: listIn(id) }));
   }
 
   voiceSnapshot(): Promise<VoicePresenceSnapshot> {
-    return this.acknowledged('voice:snapshot');
+    return this.acknowledged('voice:snapshot', voiceSnapshot);
   }
 
   // Requests whose response is an event
@@ -304,7 +321,7 @@ export class RealtimeClient {
     const counts = (result: VoiceConnectResult) => !result.ok || result.connection?.channelId === channelId;
     const send = () => socket.emit('voice:connect', payload);
     try {
-      return await this.confirmed(socket, 'voice:connect', send, { counts });
+      return await readAnswer(connectResult, this.confirmed(socket, 'voice:connect', send, { counts }));
     } catch (error) {
       if ((error as Error).message === 'voice:connect timeout') this.reopen();
       throw error;
@@ -365,8 +382,8 @@ export class RealtimeClient {
     return this.socket;
   }
 
-  private async acknowledged<Answer>(event: string): Promise<Answer> {
-    return this.existingSocket().timeout(ANSWER_TIMEOUT_MS).emitWithAck(event, null);
+  private async acknowledged<Answer>(event: string, read: Reader<Answer>): Promise<Answer> {
+    return readAnswer(read, this.existingSocket().timeout(ANSWER_TIMEOUT_MS).emitWithAck(event, null));
   }
 
   /** A request whose result event bears its name, and whose refusal is a failure. */
@@ -436,13 +453,12 @@ export class RealtimeClient {
       logConnectivity('socket:reconnect-attempt', { source: 'automatic', attempt });
       this.telemetry.recordSignaling('reconnect_attempt_started', { attempt: true });
     });
-    socket.on('chat:removed', (payload: RealtimeEvents['chat:removed']) => {
-      this.joinedChatIds.delete(payload.chatId);
-      this.pendingChatIds.delete(payload.chatId);
-      this.fire('chat:removed', payload);
-    });
-    for (const event of FORWARDED_EVENTS) {
-      socket.on(event as string, (payload: unknown) => this.fire(event, payload as never));
+    for (const [event, read] of Object.entries<Reader<unknown>>(FORWARDED_EVENTS)) {
+      socket.on(event, (received: unknown) => {
+        const payload = read(received);
+        if (payload === USELESS) console.warn(`[connectivity] ${event} has another form`);
+        else this.fire(event as RealtimeEventName, payload as never);
+      });
     }
   }
 

@@ -1,4 +1,20 @@
 import type { CallRecord, CallStatus, ContentFormat, MessageRecord } from '@nadri/api-client';
+import {
+  amount,
+  anything,
+  flag,
+  id,
+  listIn,
+  listOf,
+  optional,
+  or,
+  type Reader,
+  record,
+  string,
+  text,
+  textOrNull,
+  time,
+} from '@nadri/api-client/reading';
 import type { TelemetryTraceSnapshot } from './connection-trace';
 
 export interface VoiceParticipant {
@@ -12,6 +28,15 @@ export interface VoiceParticipant {
   screenShareActive: boolean;
   roleName?: string;
   roleColor?: string;
+}
+
+/** The user's own place in a voice channel. */
+export interface VoiceConnection {
+  channelId: string;
+  communityId: string;
+  channelName: string;
+  communityName: string;
+  serverMuted: boolean;
 }
 
 /** Who is in a voice channel; an empty list means that the channel emptied. */
@@ -156,46 +181,113 @@ export type RealtimeEventName = keyof RealtimeEvents;
 
 export type RealtimeListener<Name extends RealtimeEventName> = (payload: RealtimeEvents[Name]) => void;
 
-/** The service's events that are handed on just as they come. */
-export const FORWARDED_EVENTS = [
-  'pong',
-  'presence:me',
-  'presence:list',
-  'presence:user_online',
-  'presence:user_offline',
-  'typing:start',
-  'typing:stop',
-  'message:new',
-  'mls:event',
-  'crypto:device-transfer',
-  'mention:new',
-  'message:delivered',
-  'chat:read',
-  'draft:changed',
-  'chat:updated',
-  'message:updated',
-  'message:deleted',
-  'reaction:added',
-  'reaction:removed',
-  'message:pinned',
-  'message:unpinned',
-  'community:updated',
-  'community:removed',
-  'community:deleted',
-  'community:notification-settings:updated',
-  'voice:snapshot',
-  'voice:participants',
-  'voice:connected',
-  'voice:disconnected',
-  'voice:moderation:state',
-  'voice:moderation:command',
-  'voice:moderation:error',
-  'call:started',
-  'call:incoming',
-  'call:accepted',
-  'call:signal',
-  'call:media-confirmed',
-  'call:ended',
-  'call:failed',
-  'call:history_updated',
-] as const satisfies RealtimeEventName[];
+const inChat = { chatId: id };
+const ofPerson = record({ userId: id });
+const ofCommunity = record({ communityId: id });
+const ofCall = { callId: id };
+const typing = record({ ...inChat, userId: id });
+/** The message itself is read where it is used. */
+const ofMessage = record({ ...inChat, messageId: id }) as Reader<never>;
+
+const voicePresence = record<VoiceChannelPresence>({
+  channelId: id,
+  communityId: text,
+  participants: listIn(
+    record<VoiceParticipant>({
+      userId: id,
+      displayName: text,
+      avatarUrl: textOrNull,
+      muted: flag,
+      deafened: flag,
+      serverMuted: flag,
+      reconnecting: flag,
+      screenShareActive: flag,
+      roleName: optional(string),
+      roleColor: optional(string),
+    }),
+  ),
+});
+
+export const voiceConnection = record<VoiceConnection>({
+  channelId: id,
+  communityId: id,
+  channelName: text,
+  communityName: text,
+  serverMuted: flag,
+});
+
+export const voiceSnapshot = record<VoicePresenceSnapshot>({
+  channels: listIn(voicePresence),
+  current: optional(record({ channelId: id })),
+  otherVoiceSessionIds: optional(listOf(id)),
+});
+
+/** The service's events that are handed on; one that can't be read is dropped. */
+export const FORWARDED_EVENTS = {
+  pong: anything,
+  'presence:me': anything,
+  'presence:list': anything,
+  'presence:user_online': ofPerson,
+  'presence:user_offline': ofPerson,
+  'typing:start': typing,
+  'typing:stop': typing,
+  'message:new': ofMessage,
+  'mls:event': record({ ...inChat, sequence: amount }),
+  'crypto:device-transfer': anything,
+  'mention:new': record<MentionEvent>({
+    ...inChat,
+    messageId: id,
+    senderId: text,
+    senderDisplayName: text,
+    communityName: optional(string),
+    channelName: optional(string),
+    text,
+  }),
+  'message:delivered': record({ ...inChat, messageIds: listIn(id) }),
+  'chat:read': record({ ...inChat, userId: id, lastReadAt: time }),
+  'draft:changed': record(inChat),
+  'chat:updated': record(inChat),
+  'chat:removed': record(inChat),
+  'message:updated': ofMessage,
+  'message:deleted': ofMessage,
+  'reaction:added': ofMessage,
+  'reaction:removed': ofMessage,
+  'message:pinned': ofMessage,
+  'message:unpinned': ofMessage,
+  'community:updated': ofCommunity,
+  'community:removed': ofCommunity,
+  'community:deleted': ofCommunity,
+  'community:notification-settings:updated': record({ communityId: id, channelId: optional(id) }),
+  'voice:snapshot': voiceSnapshot,
+  'voice:participants': voicePresence,
+  'voice:connected': anything,
+  'voice:disconnected': record({ reason: text, voiceSessionId: text }),
+  'voice:moderation:state': record({ serverMuted: flag }),
+  'voice:moderation:command': record<VoiceModerationCommand>({ type: text, channelId: id, requestId: id }),
+  'voice:moderation:error': record({ error: text }),
+  'call:started': record({ ...ofCall, requestId: id }),
+  'call:incoming': record<IncomingCallEvent>({
+    ...ofCall,
+    ...inChat,
+    peerUserId: id,
+    peerDisplayName: text,
+    peerAvatarUrl: textOrNull,
+    trace: anything,
+  }),
+  'call:accepted': record(ofCall),
+  'call:signal': record(ofCall),
+  'call:media-confirmed': record({ ...ofCall, connectedAt: text }),
+  'call:ended': record<CallEndedEvent>({
+    ...ofCall,
+    dismissed: optional(flag),
+    reason: text,
+    result: optional(id as Reader<CallStatus>),
+    mediaConnected: optional(flag),
+    connectedAt: optional(string),
+  }),
+  'call:failed': record({
+    requestId: id,
+    reason: or(id, 'invalid_request') as Reader<RealtimeEvents['call:failed']['reason']>,
+  }),
+  'call:history_updated': anything,
+} satisfies { readonly [Name in RealtimeEventName]?: Reader<RealtimeEvents[Name]> };

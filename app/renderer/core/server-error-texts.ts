@@ -1,4 +1,4 @@
-/** Exact error messages of the service and of the page's voice and capture code, with what the user reads. */
+/** Exact error messages of the service, its client and the page's voice and capture code, with what the user reads. */
 const SERVER_ERROR_TEXTS: Record<string, string> = {
   'Avatar must be a genuine JPEG, PNG, WebP or GIF image':
     'Выберите настоящее изображение JPEG, PNG, WebP или GIF.',
@@ -24,6 +24,7 @@ const SERVER_ERROR_TEXTS: Record<string, string> = {
   'A custom community name is required': 'Введите собственное имя для сообщества.',
   'Channel name is required': 'Введите название канала.',
   'Role name is required': 'Введите название роли.',
+  'The response has another form': 'Неверный формат ответа сервера',
   'File is required': 'Выберите файл.',
   'Invalid file name': 'Имя файла недопустимо.',
   'Attachment file is unavailable': 'Файл вложения больше недоступен.',

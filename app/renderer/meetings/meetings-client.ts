@@ -1,3 +1,4 @@
+import { boolean, flag, id, listIn, readAnswer, record, time } from '@nadri/api-client/reading';
 import { SingleRun } from '../core/single-run';
 import { limitedSignal, meetingRequest } from './meeting-request';
 
@@ -14,17 +15,15 @@ export interface MeetingJoinResult {
   readonly participantToken: string;
 }
 
-interface RaisedHands {
-  readonly participants: readonly { readonly identity: string; readonly handRaised: boolean }[];
-}
+const raisedHands = record({ participants: listIn(record({ identity: id, handRaised: flag })) });
 
 /** What the service does for a meeting. A link is the meeting's id of 32 characters. */
 export class MeetingsClient {
   private hasRecordings = false;
   private readonly capabilities = new SingleRun(async () => {
     const options = { signal: limitedSignal() };
-    const { enabled } = await meetingRequest<{ enabled: boolean }>('/recordings/capabilities', options);
-    this.hasRecordings = enabled;
+    const request = meetingRequest('/recordings/capabilities', options);
+    this.hasRecordings = (await readAnswer(record({ enabled: boolean }), request)).enabled;
   });
 
   constructor(
@@ -33,27 +32,25 @@ export class MeetingsClient {
   ) {}
 
   create(): Promise<MeetingCreateResult> {
-    return this.organize('');
+    return readAnswer(record({ url: id, expiresAt: time }), this.organize(''));
   }
 
   status(link: string): Promise<{ readonly expiresAt: string }> {
-    return meetingRequest(`/${link}`, { signal: limitedSignal() });
+    return readAnswer(record({ expiresAt: time }), meetingRequest(`/${link}`, { signal: limitedSignal() }));
   }
 
   async isHost(link: string): Promise<boolean> {
     const token = this.getToken();
     if (!token) return false;
-    const { isHost } = await meetingRequest<{ isHost: boolean }>(`/${link}/host`, {
-      token,
-      signal: limitedSignal(),
-    });
-    return isHost;
+    const request = meetingRequest(`/${link}/host`, { token, signal: limitedSignal() });
+    return (await readAnswer(record({ isHost: flag }), request)).isHost;
   }
 
   /** `recordingConsent` is the id of the recording's notice that the user has agreed to. */
   join(link: string, name: string, recordingConsent: string | null): Promise<MeetingJoinResult> {
     const body = { name, ...(recordingConsent && { recordingConsent }) };
-    return meetingRequest(`/${link}/join`, { method: 'POST', body, signal: limitedSignal() });
+    const request = meetingRequest(`/${link}/join`, { method: 'POST', body, signal: limitedSignal() });
+    return readAnswer(record({ leaveToken: id, serverUrl: id, participantToken: id }), request);
   }
 
   async leave(link: string, leaveToken: string): Promise<void> {
@@ -61,16 +58,14 @@ export class MeetingsClient {
   }
 
   async raisedHands(link: string, token: string, signal: AbortSignal): Promise<ReadonlySet<string>> {
-    const { participants } = await meetingRequest<RaisedHands>(`/${link}/participants`, {
-      token,
-      signal: limitedSignal(signal),
-    });
+    const request = meetingRequest(`/${link}/participants`, { token, signal: limitedSignal(signal) });
+    const { participants } = await readAnswer(raisedHands, request);
     return new Set(participants.filter(({ handRaised }) => handRaised).map(({ identity }) => identity));
   }
 
   async raiseHand(link: string, token: string, raised: boolean): Promise<boolean> {
     const options = { method: 'POST', token, body: { raised }, signal: limitedSignal() };
-    return (await meetingRequest<{ raised: boolean }>(`/${link}/hand`, options)).raised;
+    return (await readAnswer(record({ raised: flag }), meetingRequest(`/${link}/hand`, options))).raised;
   }
 
   /** Whether the service records meetings at all. Once it does, it isn't asked again. */
@@ -87,7 +82,7 @@ export class MeetingsClient {
     await this.organize(`/${link}/participants/${encodeURIComponent(identity)}/${action}`);
   }
 
-  private organize<Answer>(path: string): Promise<Answer> {
+  private organize(path: string): Promise<unknown> {
     return meetingRequest(path, { method: 'POST', token: this.getToken(), signal: limitedSignal() });
   }
 }

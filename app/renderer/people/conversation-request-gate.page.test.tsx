@@ -18,7 +18,10 @@ afterEach(() => {
 });
 
 test('the dialog of a request without an answer says so, and sends it again or closes', async () => {
-  const { answered, connection } = silentFor(/POST/);
+  const { answered, connection } = silentFor(/POST/, {
+    ...{ id: 'r', direction: 'outgoing', status: 'pending', chatId: 'chat' },
+    ...{ senderUserId: 'anna', recipientUserId: 'ilya' },
+  });
   const chatsApi: ChatsClient = createChatsClient('', {}, connection);
   const relationships = new Relationships({ chatsApi, usersApi: {} as never, refreshChats: async () => {} });
   const openChat = vi.fn();

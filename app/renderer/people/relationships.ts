@@ -110,7 +110,7 @@ export class Relationships implements AccountPart {
     this.isPolling = true;
     const answer = await this.services.chatsApi.listConversationRequests().catch(() => null);
     this.isPolling = false;
-    if (!Array.isArray(answer?.requests)) return;
+    if (!answer) return;
     const requests = answer.requests
       .map(({ id, status, resolvedAt }) => `${id}:${status}:${resolvedAt ?? ''}`)
       .sort()

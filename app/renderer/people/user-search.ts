@@ -25,7 +25,7 @@ export function useUserSearch(): UserSearch {
   const canSearch = query.trim().length >= SHORTEST_QUERY;
 
   const search = () => {
-    if (canSearch) void run(async () => setFound((await services.usersApi.searchUsers(query)).users ?? []));
+    if (canSearch) void run(async () => setFound((await services.usersApi.searchUsers(query)).users));
   };
   return { query, canSearch, isSearching, found, error, setQuery, search };
 }

@@ -1,3 +1,4 @@
+import { text } from '@nadri/api-client/reading';
 import { accountResetElsewhere } from '@nadri/shared/e2ee/enrollment-error';
 import type { QrInvitation } from '@nadri/shared/e2ee/recovery-qr';
 import { createStore } from 'zustand/vanilla';
@@ -243,7 +244,7 @@ export class QrLogin {
     this.countDown();
     const { deviceLabel, id } = request;
     const qrText = loginQrText(id, await loginKeyDigest(publicKey));
-    this.change({ verificationCode, deviceLabel, qrText, panelStatus: SCAN });
+    this.change({ verificationCode, deviceLabel: text(deviceLabel), qrText, panelStatus: SCAN });
   }
 
   /** Returns the session that the phone has approved, as soon as there is one. */

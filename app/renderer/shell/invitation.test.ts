@@ -7,7 +7,7 @@ const group = { kind: 'group', name: 'Клуб', description: null, avatar: null
 
 let moves: number;
 let invitation: Invitation;
-const communitiesApi = { get: vi.fn(), post: vi.fn() };
+const communitiesApi = { getInvitePreview: vi.fn(), acceptInvite: vi.fn() };
 const navigation = {
   openChat: vi.fn(),
   openChannel: vi.fn(),
@@ -23,41 +23,41 @@ beforeEach(() => {
   vi.resetAllMocks();
   moves = 0;
   invitation = new Invitation({ communitiesApi, navigation });
-  communitiesApi.get.mockResolvedValue({ invite: group });
+  communitiesApi.getInvitePreview.mockResolvedValue({ invite: group });
 });
 
 it('shows the group first, and opens its chat once the user has joined', async () => {
   await invitation.open('too short');
-  expect(communitiesApi.get).not.toHaveBeenCalled();
+  expect(communitiesApi.getInvitePreview).not.toHaveBeenCalled();
   expect(pending()?.error).toBe('Приглашение недоступно');
   await invitation.open(TOKEN);
   expect(navigation.showGroupInvitation).toHaveBeenLastCalledWith(true);
 
-  communitiesApi.post.mockRejectedValueOnce(new ApiError('Invite has no uses left', 410));
+  communitiesApi.acceptInvite.mockRejectedValueOnce(new ApiError('Invite has no uses left', 410));
   await invitation.accept();
   expect(pending()).toMatchObject({ invite: group, error: 'Лимит приглашения исчерпан', submitting: false });
 
-  communitiesApi.post.mockResolvedValue({ kind: 'group', chatId: 'club' });
+  communitiesApi.acceptInvite.mockResolvedValue({ kind: 'group', chatId: 'club' });
   await Promise.all([invitation.accept(), invitation.accept()]);
-  expect(communitiesApi.post).toHaveBeenCalledTimes(2);
+  expect(communitiesApi.acceptInvite).toHaveBeenCalledTimes(2);
   expect(navigation.openChat).toHaveBeenCalledWith('club');
   expect(pending()).toBeNull();
 });
 
 it('joins at once when the details were seen already', async () => {
-  communitiesApi.post.mockRejectedValueOnce(new ApiError('Invite revoked', 410));
+  communitiesApi.acceptInvite.mockRejectedValueOnce(new ApiError('Invite revoked', 410));
   await invitation.open(TOKEN, true);
   expect(pending()).toMatchObject({ invite: null, error: 'Приглашение отозвано', submitting: false });
 
-  communitiesApi.post.mockResolvedValue({ kind: 'group', chatId: 'club' });
+  communitiesApi.acceptInvite.mockResolvedValue({ kind: 'group', chatId: 'club' });
   await invitation.open(TOKEN, true);
   expect(navigation.openChat).toHaveBeenCalledWith('club');
-  expect(communitiesApi.get).not.toHaveBeenCalled();
+  expect(communitiesApi.getInvitePreview).not.toHaveBeenCalled();
 });
 
 it('shows the newest invitation, whichever response comes last', async () => {
   let answerFirst = (_: unknown) => {};
-  communitiesApi.get.mockReturnValueOnce(new Promise((resolve) => (answerFirst = resolve)));
+  communitiesApi.getInvitePreview.mockReturnValueOnce(new Promise((resolve) => (answerFirst = resolve)));
   const first = invitation.open(TOKEN);
   await invitation.open(`${TOKEN}2`);
   answerFirst({ invite: { ...group, name: 'Другая' } });
@@ -67,7 +67,7 @@ it('shows the newest invitation, whichever response comes last', async () => {
 
 it('stays where the user went while joining', async () => {
   await invitation.open(TOKEN);
-  communitiesApi.post.mockImplementation(async () => {
+  communitiesApi.acceptInvite.mockImplementation(async () => {
     moves++;
     return { kind: 'group', chatId: 'club' };
   });
@@ -95,12 +95,12 @@ it.each([
   ['too many requests', new ApiError('', 429), 'Не удалось выполнить действие. Попробуйте ещё раз.'],
 ])('does not call an invitation bad for %s', async (_, trouble, error) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  communitiesApi.get.mockRejectedValueOnce(trouble);
+  communitiesApi.getInvitePreview.mockRejectedValueOnce(trouble);
   await invitation.open(TOKEN);
   expect(pending()).toMatchObject({ invite: null, error, isBad: false });
   await invitation.open(TOKEN);
   expect(pending()).toMatchObject({ invite: group, error: null });
-  communitiesApi.get.mockRejectedValueOnce(new ApiError('Community invite not found', 404));
+  communitiesApi.getInvitePreview.mockRejectedValueOnce(new ApiError('Community invite not found', 404));
   await invitation.open(TOKEN);
   expect(pending()).toMatchObject({ error: 'Приглашение недоступно', isBad: true });
 });

@@ -14,12 +14,8 @@ export interface PendingInvitation {
   readonly isBad?: boolean;
 }
 
-type Accepted =
-  | { readonly kind: 'group'; readonly chatId: string }
-  | { readonly kind?: string; readonly communityId: string; readonly targetChannelId?: string | null };
-
 export interface InvitationServices {
-  readonly communitiesApi: Pick<CommunitiesClient, 'get' | 'post'>;
+  readonly communitiesApi: Pick<CommunitiesClient, 'getInvitePreview' | 'acceptInvite'>;
   readonly navigation: Pick<Navigation, 'openChat' | 'openChannel' | 'showGroupInvitation' | 'beginLookup'>;
 }
 
@@ -52,9 +48,7 @@ export class Invitation {
     if (accept) return this.join(pending);
     this.show(pending);
     try {
-      const { invite } = await this.services.communitiesApi.get<{ invite: InviteDetails }>(
-        `/invites/${token}`,
-      );
+      const { invite } = await this.services.communitiesApi.getInvitePreview(token);
       if (this.isStill(pending)) this.show({ ...pending, invite });
     } catch (error) {
       if (this.isStill(pending)) this.show({ ...pending, ...failureOf(error) });
@@ -73,12 +67,14 @@ export class Invitation {
     this.show(submitted);
     const isWanted = this.services.navigation.beginLookup();
     try {
-      const accepted = await this.services.communitiesApi.post<Accepted>(`/invites/${pending.token}/accept`);
+      const { chatId, communityId, targetChannelId } = await this.services.communitiesApi.acceptInvite(
+        pending.token,
+      );
       if (!this.isStill(submitted)) return;
       this.close();
       if (!isWanted()) return;
-      if ('chatId' in accepted) this.services.navigation.openChat(accepted.chatId);
-      else this.services.navigation.openChannel(accepted.communityId, accepted.targetChannelId ?? undefined);
+      if (chatId) this.services.navigation.openChat(chatId);
+      else if (communityId) this.services.navigation.openChannel(communityId, targetChannelId ?? undefined);
     } catch (error) {
       if (this.isStill(submitted)) {
         this.show(isWanted() ? { ...pending, ...failureOf(error) } : null);

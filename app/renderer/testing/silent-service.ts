@@ -1,5 +1,5 @@
 /** A service that never answers the first request of a kind. Its clients give up by the test's own clock. */
-export function silentFor(unanswered: RegExp) {
+export function silentFor(unanswered: RegExp, answer: object = {}) {
   const answered: string[] = [];
   let isSilent = false;
   const fetch = async (url: string, { method, signal, body }: RequestInit) => {
@@ -9,7 +9,7 @@ export function silentFor(unanswered: RegExp) {
       await new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
     }
     answered.push(request);
-    return new Response('{}');
+    return Response.json(answer);
   };
   return { answered, connection: { fetch } };
 }

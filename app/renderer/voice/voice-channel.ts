@@ -1,7 +1,7 @@
 import type { MicrophoneActivationMode } from '@nadri/shared/input/keybindings';
 import type { LocalVideoTrack, RemoteTrackPublication, RemoteVideoTrack } from 'livekit-client';
 import type { StoreApi } from 'zustand/vanilla';
-import type { VoiceConnection } from '../core/realtime-client';
+import type { VoiceConnection } from '../core/realtime-events';
 import type { ScreenShareInfo, ScreenShareRequest } from './share-settings';
 
 export const SHARE_IS_OVER = 'Трансляция уже завершена';

@@ -150,3 +150,31 @@ it('serves nothing but the pages, and no page inside a frame', async () => {
   const { headers } = await fetch(service.origin);
   expect(headers.get('content-security-policy')).toContain("frame-ancestors 'none'");
 });
+
+it('opens a window that works, whatever the service says of one chat and one community', async () => {
+  const anna = await TestClient.register(service.origin, 'Анна');
+  for (const title of ['Дача', 'Работа']) await anna.post('/chats/group', { title, participantIds: [] });
+  for (const name of ['Причал', 'Маяк']) await anna.post('/communities', { name });
+  const page = (await profile.start()).pages()[0]!;
+  const spoil = (entry: object) =>
+    Object.fromEntries(Object.entries(entry).map(([name, value]) => [name, name === 'id' ? value : {}]));
+  await page.route(/:\d+\/(?:chats|communities)$/, async (route) => {
+    const response = await route.fetch();
+    const answer = Object.entries<object[]>(await response.json());
+    const json = answer.map(([name, list]) => [
+      name,
+      Array.isArray(list) ? list.with(0, spoil(list[0]!)) : list,
+    ]);
+    await route.fulfill({ response, json: Object.fromEntries(json) });
+  });
+  await page.goto(service.origin);
+  await logIn(page, anna.email, PASSWORD);
+  await keepRecoverySet(page);
+  await page
+    .getByRole('navigation', { name: 'Чаты' })
+    .getByText(/Дача|Работа/)
+    .click();
+  await page.getByRole('button', { name: 'Открыть информацию о группе' }).waitFor();
+  await page.getByRole('button', { name: /^Открыть голосовые пространства/ }).click();
+  await page.getByRole('button', { name: /^Открыть сообщество (?:Причал|Маяк)/ }).waitFor();
+});

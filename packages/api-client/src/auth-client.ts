@@ -1,5 +1,7 @@
 import type { LegalDocument } from '@nadri/shared/legal/legal-documents';
 import { ApiClient } from './api-client';
+import { or, readAnswer } from './reading';
+import { legalCatalog, legalStatus, user } from './record-readers';
 import { type Connection, type HeaderMap, JSON_CONTENT_TYPE, sendOnce } from './request';
 import { parseResponse } from './response';
 
@@ -100,8 +102,9 @@ export class AuthClient extends ApiClient {
     return parseResponse(await this.postOnce('/auth/refresh', body, headers, limitMs));
   }
 
-  me(): Promise<User> {
-    return this.get('/auth/me');
+  /** Null when the response names no account. */
+  me(): Promise<User | null> {
+    return readAnswer(or(user, null), this.get('/auth/me'));
   }
 
   requestPasswordReset(email: string): Promise<unknown> {
@@ -113,17 +116,16 @@ export class AuthClient extends ApiClient {
   }
 
   getLegalCatalog(): Promise<{ documents: LegalDocument[] }> {
-    return this.get('/legal/catalog');
+    return readAnswer(legalCatalog, this.get('/legal/catalog'));
   }
 
   getLegalStatus(): Promise<LegalStatus> {
-    return this.get('/legal/status');
+    return readAnswer(legalStatus, this.get('/legal/status'));
   }
 
-  async acceptLegalDocuments(documentCodes: string[], requestId: string): Promise<LegalStatus> {
-    return parseResponse(
-      await this.postOnce('/legal/accept', { documentCodes }, { 'X-Request-Id': requestId }),
-    );
+  acceptLegalDocuments(documentCodes: string[], requestId: string): Promise<LegalStatus> {
+    const request = this.postOnce('/legal/accept', { documentCodes }, { 'X-Request-Id': requestId });
+    return readAnswer(legalStatus, request.then(parseResponse));
   }
 
   private postOnce(path: string, body: unknown, headers: HeaderMap, limitMs?: number): Promise<Response> {

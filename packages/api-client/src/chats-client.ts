@@ -25,8 +25,17 @@ import type {
   SharedContentCategory,
   SharedContentPage,
 } from './chat-records';
-import { listOf, required } from './reading';
-import { chat, chatDetails, conversationRequest, reaction, relationship } from './record-readers';
+import { flag, id, listOf, optional, readAnswer, record } from './reading';
+import {
+  changedEntry,
+  chat,
+  chatDetails,
+  chatMode,
+  conversationRequest,
+  linkPreview,
+  reactions,
+  relationship,
+} from './record-readers';
 import { type Connection, fileForm, type HeaderMap, query, segment, sendForm } from './request';
 import { parseResponse } from './response';
 
@@ -45,43 +54,47 @@ interface ReactionsAnswer {
   reactions: Reaction[];
 }
 
+const created = record({ chatId: id });
+const withReactions = record<ReactionsAnswer>({ reactions });
+
 export class ChatsClient extends ApiClient {
   createChat(
     title: string,
     participantIds: string[] | undefined,
     creationRequestId: string,
   ): Promise<{ chatId: string }> {
-    return this.post('/chats/group', {
+    const body = {
       title,
       participantIds: participantIds ?? [],
       creationRequestId,
       cryptoMode: 'e2ee_enrolling',
-    });
+    };
+    return readAnswer(created, this.post('/chats/group', body));
   }
 
   createDirectChat(participantUserId: string): Promise<{ chatId: string; cryptoMode?: ChatCryptoMode }> {
-    return this.post('/chats/direct/enroll', { participantUserId });
+    const enrolled = record({ chatId: id, cryptoMode: optional(chatMode) });
+    return readAnswer(enrolled, this.post('/chats/direct/enroll', { participantUserId }));
   }
 
   createConversationRequest(recipientUserId: string, reason?: string): Promise<ConversationRequest> {
-    return this.post('/conversation-requests', { recipientUserId, reason });
+    return readAnswer(conversationRequest, this.post('/conversation-requests', { recipientUserId, reason }));
   }
 
-  async listConversationRequests(): Promise<{ requests: ConversationRequest[] }> {
-    const answer = await this.get<{ requests: unknown } | null>('/conversation-requests');
-    return { requests: required(listOf(conversationRequest), answer?.requests) };
+  listConversationRequests(): Promise<{ requests: ConversationRequest[] }> {
+    return readAnswer(record({ requests: listOf(conversationRequest) }), this.get('/conversation-requests'));
   }
 
-  async getConversationRelationshipState(userId: string): Promise<ConversationRelationship> {
-    return required(relationship, await this.get(`/conversation-requests/with/${segment(userId)}`));
+  getConversationRelationshipState(userId: string): Promise<ConversationRelationship> {
+    return readAnswer(relationship, this.get(`/conversation-requests/with/${segment(userId)}`));
   }
 
   acceptConversationRequest(requestId: string): Promise<ConversationRequest> {
-    return this.post(`/conversation-requests/${segment(requestId)}/accept`);
+    return readAnswer(conversationRequest, this.post(`/conversation-requests/${segment(requestId)}/accept`));
   }
 
   rejectConversationRequest(requestId: string): Promise<ConversationRequest> {
-    return this.post(`/conversation-requests/${segment(requestId)}/reject`);
+    return readAnswer(conversationRequest, this.post(`/conversation-requests/${segment(requestId)}/reject`));
   }
 
   /** The first message of a plain direct chat. */
@@ -92,49 +105,40 @@ export class ChatsClient extends ApiClient {
     contentFormat?: ContentFormat,
     linkPreviewDisabled?: boolean,
   ): Promise<{ chatId: string }> {
-    return this.post('/chats/direct/messages', {
-      participantUserId,
-      text,
-      clientMessageId,
-      contentFormat,
-      linkPreviewDisabled,
-    });
+    const body = { participantUserId, text, clientMessageId, contentFormat, linkPreviewDisabled };
+    return readAnswer(created, this.post('/chats/direct/messages', body));
   }
 
   async getChats(): Promise<{ chats: Chat[]; legacyHistoryPurged: boolean }> {
-    const answer = await this.get<{ chats: unknown[]; legacyHistoryPurged: boolean } | null>('/chats');
-    if (!Array.isArray(answer?.chats)) throw new Error('The answer has no list of chats');
-    const chats = required(listOf(chat), answer.chats);
-    const refused = answer.chats.length - chats.length;
-    if (refused > 0) console.warn(`[chats] ${refused} malformed entries left out of the list`);
-    return { ...answer, chats };
+    const list = record({ chats: listOf(chat), legacyHistoryPurged: flag });
+    return readAnswer(list, this.get('/chats'));
   }
 
-  pinChat(chatId: string): Promise<{ pinnedAt: string | null }> {
-    return this.post(`${chatPath(chatId)}/pin`);
+  pinChat(chatId: string): Promise<Partial<Chat>> {
+    return readAnswer(changedEntry, this.post(`${chatPath(chatId)}/pin`));
   }
 
-  unpinChat(chatId: string): Promise<{ pinnedAt: string | null }> {
-    return this.delete(`${chatPath(chatId)}/pin`);
+  unpinChat(chatId: string): Promise<Partial<Chat>> {
+    return readAnswer(changedEntry, this.delete(`${chatPath(chatId)}/pin`));
   }
 
-  enableChatScrollPin(chatId: string): Promise<{ scrollPinnedAt: string | null }> {
-    return this.post(`${chatPath(chatId)}/scroll-pin`);
+  enableChatScrollPin(chatId: string): Promise<Partial<Chat>> {
+    return readAnswer(changedEntry, this.post(`${chatPath(chatId)}/scroll-pin`));
   }
 
-  disableChatScrollPin(chatId: string): Promise<{ scrollPinnedAt: string | null }> {
-    return this.delete(`${chatPath(chatId)}/scroll-pin`);
+  disableChatScrollPin(chatId: string): Promise<Partial<Chat>> {
+    return readAnswer(changedEntry, this.delete(`${chatPath(chatId)}/scroll-pin`));
   }
 
   updateChatNotificationSettings(
     chatId: string,
     settings: Pick<ChatNotificationFields, 'mutedUntil' | 'muteIndefinitely'>,
-  ): Promise<ChatNotificationFields> {
-    return this.patch(`${chatPath(chatId)}/notification-settings`, settings);
+  ): Promise<Partial<Chat>> {
+    return readAnswer(changedEntry, this.patch(`${chatPath(chatId)}/notification-settings`, settings));
   }
 
-  clearChatNotificationSettings(chatId: string): Promise<ChatNotificationFields> {
-    return this.delete(`${chatPath(chatId)}/notification-settings`);
+  clearChatNotificationSettings(chatId: string): Promise<Partial<Chat>> {
+    return readAnswer(changedEntry, this.delete(`${chatPath(chatId)}/notification-settings`));
   }
 
   deleteChat(chatId: string): Promise<unknown> {
@@ -142,12 +146,11 @@ export class ChatsClient extends ApiClient {
   }
 
   getLinkPreview(url: string): Promise<LinkPreview> {
-    return this.get(`/chats/link-preview?url=${encodeURIComponent(url)}`);
+    return readAnswer(linkPreview, this.get(`/chats/link-preview?url=${encodeURIComponent(url)}`));
   }
 
-  async getChat(chatId: string): Promise<{ chat: ChatDetails }> {
-    const answer = await this.get<{ chat: unknown } | null>(chatPath(chatId));
-    return { chat: required(chatDetails, answer?.chat) };
+  getChat(chatId: string): Promise<{ chat: ChatDetails }> {
+    return readAnswer(record({ chat: chatDetails }), this.get(chatPath(chatId)));
   }
 
   updateGroup(chatId: string, title: string): Promise<unknown> {
@@ -226,16 +229,15 @@ export class ChatsClient extends ApiClient {
   }
 
   addReaction(chatId: string, messageId: string, emoji: string): Promise<ReactionsAnswer> {
-    return this.post(`${messagePath(chatId, messageId)}/reactions`, { emoji });
+    return readAnswer(withReactions, this.post(`${messagePath(chatId, messageId)}/reactions`, { emoji }));
   }
 
-  async getReactions(chatId: string, messageId: string): Promise<ReactionsAnswer> {
-    const answer = await this.get<ReactionsAnswer | null>(`${messagePath(chatId, messageId)}/reactions`);
-    return { reactions: required(listOf(reaction), answer?.reactions) };
+  getReactions(chatId: string, messageId: string): Promise<ReactionsAnswer> {
+    return readAnswer(withReactions, this.get(`${messagePath(chatId, messageId)}/reactions`));
   }
 
   removeReaction(chatId: string, messageId: string, emoji: string): Promise<ReactionsAnswer> {
-    return this.delete(`${messagePath(chatId, messageId)}/reactions`, { emoji });
+    return readAnswer(withReactions, this.delete(`${messagePath(chatId, messageId)}/reactions`, { emoji }));
   }
 
   getPinnedMessages(chatId: string): Promise<{ pinnedMessages: PinnedMessage[] }> {

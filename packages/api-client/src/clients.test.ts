@@ -41,18 +41,19 @@ test('refresh reports a body that stops coming as its time limit, too', async ()
   });
 });
 
-test('a chat list needs its list, and goes without entries that no screen could show', async () => {
+test('a list must be there, and goes without entries that no screen could show', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const chats = createChatsClient(service.origin);
   for (const body of ['<html>', {}, { chats: null }]) {
     service.respond = () => ({ body });
     await expect(chats.getChats()).rejects.toThrow();
+    await expect(createCommunitiesClient(service.origin).getCommunities()).rejects.toThrow();
   }
   const good = { id: 'a', title: 'Анна', lastMessagePreview: null };
   const odd = { ...good, id: 'b', lastMessagePreview: {}, searchAliases: false, avatarUrl: 1 };
   service.respond = () => ({ body: { chats: [null, 'b', { ...good, id: 7 }, odd, good] } });
   expect(await chats.getChats()).toMatchObject({
-    chats: [{ id: 'b', title: 'Анна', lastMessagePreview: null, searchAliases: [], avatarUrl: null }, good],
+    chats: [{ id: 'b', title: 'Анна', lastMessagePreview: null, avatarUrl: null }, good],
   });
 });
 
@@ -87,6 +88,7 @@ test('what a message request says, and what it leaves out', async () => {
 test('queries of history pages', async () => {
   const messages = createMessagesClient(service.origin);
   const chats = createChatsClient(service.origin);
+  service.respond = () => ({ body: { results: [] } });
   await messages.getMessages('c');
   await messages.getMessages('c', { limit: 50, before: '2026-01-01T00:00:00.000Z' });
   await messages.getCalls('c', { limit: 100 });
@@ -103,6 +105,8 @@ test('queries of history pages', async () => {
 
 test('communities: protected text channels, the last channel, kicks and the expected layout', async () => {
   const communities = createCommunitiesClient(service.origin);
+  const access = { serverUrl: 'wss://a', participantToken: 'b' };
+  service.respond = () => ({ body: { channel: { id: 'ch', chatId: 'c', type: 'text' }, ...access } });
   await communities.createChannel('c', { name: 'a', type: 'text', categoryId: null });
   await communities.createChannel('c', { name: 'b', type: 'voice', categoryId: null });
   await communities.deleteChannel('c', 'ch');

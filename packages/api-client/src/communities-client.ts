@@ -18,15 +18,23 @@ import type {
   PermissionRule,
   VoiceAccess,
 } from './community-records';
-import { id, listOf, type Reader, required } from './reading';
+import { id, listIn, listOf, oneOf, optional, or, readAnswer, record, string, text } from './reading';
 import {
+  category,
+  channel,
+  channelNotifications,
   community,
   communityBan,
   communityMember,
   communitySummary,
   inviteDetails,
+  notificationSettings,
+  permissionDetail,
   permissionOverride,
+  permissions,
+  role,
   rolePolicy,
+  voiceAccess,
 } from './record-readers';
 import { type Connection, fileForm, type HeaderMap, segment, sendForm } from './request';
 import { parseResponse } from './response';
@@ -46,35 +54,39 @@ export interface CommunityLayout {
   channelGroups: { categoryId: string | null; channelIds: string[] }[];
 }
 
+/** Where the invitation has led: into a group, or into a community. */
+export interface AcceptedInvite {
+  chatId?: string;
+  communityId?: string;
+  targetChannelId?: string | null;
+}
+
 export type RoleFields = Pick<CommunityRole, 'name' | 'color' | 'permissions' | 'mentionable'>;
 
 interface PinnedChannels {
   channelIds: string[];
 }
 
-interface AvatarAnswer {
-  avatar: string;
-}
+const pinnedChannels = record({ channelIds: listOf(id) });
+const members = record({ members: listOf(communityMember) });
 
 export class CommunitiesClient extends ApiClient {
-  private async getPart<T>(path: string, name: string, read: Reader<T>): Promise<T> {
-    return required(read, (await this.get<Record<string, unknown> | null>(path))?.[name]);
-  }
-
   createCommunity(fields: { name: string; description: string | null }): Promise<{ community: Community }> {
-    return this.post('/communities', { ...fields, cryptoMode: 'e2ee_enrolling' });
+    const request = this.post('/communities', { ...fields, cryptoMode: 'e2ee_enrolling' });
+    return readAnswer(record({ community }), request);
   }
 
-  async getCommunities(): Promise<{ communities: CommunitySummary[] }> {
-    return { communities: await this.getPart('/communities', 'communities', listOf(communitySummary)) };
+  getCommunities(): Promise<{ communities: CommunitySummary[] }> {
+    return readAnswer(record({ communities: listOf(communitySummary) }), this.get('/communities'));
   }
 
-  async getCommunity(communityId: string): Promise<{ community: Community }> {
-    return { community: await this.getPart(communityPath(communityId), 'community', community) };
+  getCommunity(communityId: string): Promise<{ community: Community }> {
+    return readAnswer(record({ community }), this.get(communityPath(communityId)));
   }
 
   getNotificationSettings(communityId: string): Promise<{ settings: CommunityNotificationSettings }> {
-    return this.get(`${communityPath(communityId)}/notification-settings`);
+    const path = `${communityPath(communityId)}/notification-settings`;
+    return readAnswer(record({ settings: notificationSettings }), this.get(path));
   }
 
   updateNotificationSettings(
@@ -88,7 +100,8 @@ export class CommunitiesClient extends ApiClient {
     communityId: string,
     channelId: string,
   ): Promise<{ override: ChannelNotificationOverride }> {
-    return this.get(`${channelPath(communityId, channelId)}/notification-settings`);
+    const path = `${channelPath(communityId, channelId)}/notification-settings`;
+    return readAnswer(record({ override: channelNotifications }), this.get(path));
   }
 
   updateChannelNotificationSettings(
@@ -106,7 +119,7 @@ export class CommunitiesClient extends ApiClient {
     return this.patch(communityPath(communityId), changes);
   }
 
-  async uploadCommunityAvatar(communityId: string, file: Blob): Promise<AvatarAnswer> {
+  async uploadCommunityAvatar(communityId: string, file: Blob): Promise<unknown> {
     return parseResponse(await sendForm(this, `${communityPath(communityId)}/avatar`, fileForm(file)));
   }
 
@@ -125,7 +138,7 @@ export class CommunitiesClient extends ApiClient {
     return this.patch(`${communityPath(communityId)}/members/me/profile`, changes);
   }
 
-  async uploadMemberAvatar(communityId: string, file: Blob): Promise<AvatarAnswer> {
+  async uploadMemberAvatar(communityId: string, file: Blob): Promise<unknown> {
     const path = `${communityPath(communityId)}/members/me/avatar`;
     return parseResponse(await sendForm(this, path, fileForm(file)));
   }
@@ -134,17 +147,16 @@ export class CommunitiesClient extends ApiClient {
     return this.delete(`${communityPath(communityId)}/members/me/avatar`);
   }
 
-  async getPinnedChannels(communityId: string): Promise<PinnedChannels> {
-    const path = `${communityPath(communityId)}/pinned-channels`;
-    return { channelIds: await this.getPart(path, 'channelIds', listOf(id)) };
+  getPinnedChannels(communityId: string): Promise<PinnedChannels> {
+    return readAnswer(pinnedChannels, this.get(`${communityPath(communityId)}/pinned-channels`));
   }
 
   pinChannel(communityId: string, channelId: string): Promise<PinnedChannels> {
-    return this.put(`${channelPath(communityId, channelId)}/pin`);
+    return readAnswer(pinnedChannels, this.put(`${channelPath(communityId, channelId)}/pin`));
   }
 
   unpinChannel(communityId: string, channelId: string): Promise<PinnedChannels> {
-    return this.delete(`${channelPath(communityId, channelId)}/pin`);
+    return readAnswer(pinnedChannels, this.delete(`${channelPath(communityId, channelId)}/pin`));
   }
 
   reorderPinnedChannels(communityId: string, channelIds: string[]): Promise<unknown> {
@@ -152,14 +164,10 @@ export class CommunitiesClient extends ApiClient {
   }
 
   createCategory(communityId: string, fields: { name: string }): Promise<{ category: CommunityCategory }> {
-    return this.post(`${communityPath(communityId)}/categories`, fields);
+    return readAnswer(record({ category }), this.post(`${communityPath(communityId)}/categories`, fields));
   }
 
-  updateCategory(
-    communityId: string,
-    categoryId: string,
-    changes: { name: string },
-  ): Promise<{ category: CommunityCategory }> {
+  updateCategory(communityId: string, categoryId: string, changes: { name: string }): Promise<unknown> {
     return this.patch(categoryPath(communityId, categoryId), changes);
   }
 
@@ -167,12 +175,12 @@ export class CommunitiesClient extends ApiClient {
     return this.delete(categoryPath(communityId, categoryId));
   }
 
-  async getCategoryPermissionOverrides(
+  getCategoryPermissionOverrides(
     communityId: string,
     categoryId: string,
   ): Promise<{ overrides: PermissionOverride[] }> {
     const path = `${categoryPath(communityId, categoryId)}/permission-overrides`;
-    return { overrides: await this.getPart(path, 'overrides', listOf(permissionOverride)) };
+    return readAnswer(record({ overrides: listOf(permissionOverride) }), this.get(path));
   }
 
   updateCategoryPermissionOverride(
@@ -185,14 +193,15 @@ export class CommunitiesClient extends ApiClient {
 
   createChannel(communityId: string, fields: ChannelCreation): Promise<{ channel: CommunityChannel }> {
     const protection = fields.type === 'text' ? { cryptoMode: 'e2ee_enrolling' } : {};
-    return this.post(`${communityPath(communityId)}/channels`, { ...fields, ...protection });
+    const path = `${communityPath(communityId)}/channels`;
+    return readAnswer(record({ channel }), this.post(path, { ...fields, ...protection }));
   }
 
   updateChannel(
     communityId: string,
     channelId: string,
     changes: Partial<Pick<CommunityChannel, 'name' | 'categoryId' | 'position'>>,
-  ): Promise<{ channel: CommunityChannel }> {
+  ): Promise<unknown> {
     return this.patch(channelPath(communityId, channelId), changes);
   }
 
@@ -205,7 +214,11 @@ export class CommunitiesClient extends ApiClient {
     communityId: string,
     channelId: string,
   ): Promise<{ overrides: PermissionOverride[]; syncState: 'synced' | 'custom' }> {
-    return this.get(`${channelPath(communityId, channelId)}/permission-overrides`);
+    const overrides = record({
+      overrides: listOf(permissionOverride),
+      syncState: or(oneOf('synced'), 'custom'),
+    });
+    return readAnswer(overrides, this.get(`${channelPath(communityId, channelId)}/permission-overrides`));
   }
 
   updateChannelPermissionOverride(
@@ -229,7 +242,8 @@ export class CommunitiesClient extends ApiClient {
     communityId: string,
     channelId: string,
   ): Promise<{ permissions: CommunityPermission[]; details: EffectivePermissionDetail[] }> {
-    return this.get(`${channelPath(communityId, channelId)}/effective-permissions`);
+    const effective = record({ permissions, details: listIn(permissionDetail) });
+    return readAnswer(effective, this.get(`${channelPath(communityId, channelId)}/effective-permissions`));
   }
 
   reorderStructure(
@@ -239,22 +253,29 @@ export class CommunitiesClient extends ApiClient {
     const condition = expectedCommunityUpdatedAt
       ? `?expectedCommunityUpdatedAt=${encodeURIComponent(expectedCommunityUpdatedAt)}`
       : '';
-    return this.patch(`${communityPath(communityId)}/channels/reorder${condition}`, layout);
+    const path = `${communityPath(communityId)}/channels/reorder${condition}`;
+    return readAnswer(or(record({ communityUpdatedAt: optional(string) }), null), this.patch(path, layout));
   }
 
   createInvite(
     communityId: string,
     options: { targetChannelId?: string | null } = {},
   ): Promise<{ invite: { id: string; token: string; url: string } }> {
-    return this.post(`${communityPath(communityId)}/invites`, options);
+    const created = record({ invite: record({ id, token: id, url: id }) });
+    return readAnswer(created, this.post(`${communityPath(communityId)}/invites`, options));
   }
 
-  async getInvitePreview(token: string): Promise<{ invite: InviteDetails }> {
-    return { invite: await this.getPart(`/invites/${segment(token)}`, 'invite', inviteDetails) };
+  getInvitePreview(token: string): Promise<{ invite: InviteDetails }> {
+    return readAnswer(record({ invite: inviteDetails }), this.get(`/invites/${segment(token)}`));
   }
 
-  acceptInvite(token: string): Promise<unknown> {
-    return this.post(`/invites/${segment(token)}/accept`);
+  acceptInvite(token: string): Promise<AcceptedInvite> {
+    const accepted = record<AcceptedInvite>({
+      chatId: optional(id),
+      communityId: optional(id),
+      targetChannelId: optional(or(id, null)),
+    });
+    return readAnswer(accepted, this.post(`/invites/${segment(token)}/accept`));
   }
 
   revokeInvite(communityId: string, inviteId: string): Promise<unknown> {
@@ -265,12 +286,12 @@ export class CommunitiesClient extends ApiClient {
     return this.post(`${communityPath(communityId)}/leave`);
   }
 
-  async getRoles(communityId: string): Promise<CommunityRolePolicy> {
-    return required(rolePolicy, await this.get(`${communityPath(communityId)}/roles`));
+  getRoles(communityId: string): Promise<CommunityRolePolicy> {
+    return readAnswer(rolePolicy, this.get(`${communityPath(communityId)}/roles`));
   }
 
   createRole(communityId: string, fields: RoleFields): Promise<{ role: CommunityRole }> {
-    return this.post(`${communityPath(communityId)}/roles`, fields);
+    return readAnswer(record({ role }), this.post(`${communityPath(communityId)}/roles`, fields));
   }
 
   updateRole(communityId: string, roleId: string, changes: Partial<RoleFields>): Promise<unknown> {
@@ -285,14 +306,12 @@ export class CommunitiesClient extends ApiClient {
     return this.patch(`${communityPath(communityId)}/roles/reorder`, { roleIds });
   }
 
-  async getMembers(communityId: string): Promise<{ members: CommunityMember[] }> {
-    const path = `${communityPath(communityId)}/members`;
-    return { members: await this.getPart(path, 'members', listOf(communityMember)) };
+  getMembers(communityId: string): Promise<{ members: CommunityMember[] }> {
+    return readAnswer(members, this.get(`${communityPath(communityId)}/members`));
   }
 
-  async getChannelMembers(communityId: string, channelId: string): Promise<{ members: CommunityMember[] }> {
-    const path = `${channelPath(communityId, channelId)}/members`;
-    return { members: await this.getPart(path, 'members', listOf(communityMember)) };
+  getChannelMembers(communityId: string, channelId: string): Promise<{ members: CommunityMember[] }> {
+    return readAnswer(members, this.get(`${channelPath(communityId, channelId)}/members`));
   }
 
   kickMember(communityId: string, userId: string, reason?: string | null): Promise<unknown> {
@@ -307,8 +326,8 @@ export class CommunitiesClient extends ApiClient {
     return this.put(`${communityPath(communityId)}/bans/${segment(userId)}`, details);
   }
 
-  async getBans(communityId: string): Promise<{ bans: CommunityBan[] }> {
-    return { bans: await this.getPart(`${communityPath(communityId)}/bans`, 'bans', listOf(communityBan)) };
+  getBans(communityId: string): Promise<{ bans: CommunityBan[] }> {
+    return readAnswer(record({ bans: listOf(communityBan) }), this.get(`${communityPath(communityId)}/bans`));
   }
 
   unbanMember(communityId: string, userId: string): Promise<unknown> {
@@ -335,10 +354,8 @@ export class CommunitiesClient extends ApiClient {
 
   getVoiceAccess(channelId: string, options: { voiceSessionId?: string } = {}): Promise<VoiceAccess> {
     const { voiceSessionId } = options;
-    return this.post(
-      `${VOICE_CHANNELS}/${segment(channelId)}/voice/access`,
-      voiceSessionId ? { voiceSessionId } : undefined,
-    );
+    const path = `${VOICE_CHANNELS}/${segment(channelId)}/voice/access`;
+    return readAnswer(voiceAccess, this.post(path, voiceSessionId ? { voiceSessionId } : undefined));
   }
 
   setVoiceServerMute(userId: string, muted: boolean): Promise<unknown> {
@@ -350,7 +367,8 @@ export class CommunitiesClient extends ApiClient {
   }
 
   getVoiceMoveDestinations(userId: string): Promise<{ channels: { id: string; name: string }[] }> {
-    return this.get(`${voiceParticipantPath(userId)}/move-destinations`);
+    const destinations = record({ channels: listOf(record({ id, name: text })) });
+    return readAnswer(destinations, this.get(`${voiceParticipantPath(userId)}/move-destinations`));
   }
 
   disconnectVoiceParticipant(userId: string): Promise<unknown> {

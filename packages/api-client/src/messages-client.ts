@@ -1,5 +1,7 @@
 import { ApiClient } from './api-client';
 import type { MessagePage, MessageSearchPage } from './chat-records';
+import { readAnswer } from './reading';
+import { searchPage } from './record-readers';
 import { type Connection, type HeaderMap, query, segment } from './request';
 
 export class MessagesClient extends ApiClient {
@@ -25,7 +27,8 @@ export class MessagesClient extends ApiClient {
     text: string,
     { cursor, limit }: { cursor?: string; limit?: number } = {},
   ): Promise<MessageSearchPage> {
-    return this.get(`/chats/${segment(chatId)}/messages/search?${query({ q: text, cursor, limit })}`);
+    const search = `/chats/${segment(chatId)}/messages/search?${query({ q: text, cursor, limit })}`;
+    return readAnswer(searchPage, this.get(search));
   }
 
   markRead(chatId: string, messageId: string): Promise<unknown> {

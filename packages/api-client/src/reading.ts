@@ -1,67 +1,113 @@
 import { isPlainRecord } from '@nadri/shared/values';
 
+/** Stands for a value that nothing can be shown of. */
+export const USELESS: unique symbol = Symbol('useless');
+
 /**
- * Readers give each value of a response the type that the pages rely on: one wrong member must not cost the user a whole
- * list, or the window. A reader returns undefined for what is of no use.
+ * Gives a value of a response the type that the pages rely on: one wrong member must not cost the user a whole list, or
+ * the window.
  */
-export type Reader<T> = (value: unknown) => T | undefined;
+export type Reader<T> = (value: unknown) => T | typeof USELESS;
 
-const isTime = (value: unknown): value is string =>
-  typeof value === 'string' && !Number.isNaN(Date.parse(value));
-
-export const id: Reader<string> = (value) => (typeof value === 'string' && value ? value : undefined);
-export const text: Reader<string> = (value) => (typeof value === 'string' ? value : '');
-export const textOrNull: Reader<string | null> = (value) => (typeof value === 'string' ? value : null);
-export const timeOrNull: Reader<string | null> = (value) => (isTime(value) ? value : null);
-export const time: Reader<string> = (value) => (isTime(value) ? value : new Date(0).toISOString());
-export const amount: Reader<number> = (value) => (Number.isFinite(value) ? (value as number) : 0);
-export const flag: Reader<boolean> = (value) => value === true;
-
-/** The first choice stands for what is unknown. */
-export const oneOf =
-  <const Choice extends string>(first: Choice, ...others: Choice[]): Reader<Choice> =>
+const only =
+  <T>(fits: (value: unknown) => value is T): Reader<T> =>
   (value) =>
-    others.find((choice) => choice === value) ?? first;
+    fits(value) ? value : USELESS;
 
-export const orNull =
+/** Finds something in every value. */
+type Sure<T> = (value: unknown) => T;
+
+export const or =
+  <T, const Other>(read: Reader<T>, other: Other): Sure<T | Other> =>
+  (value) => {
+    const result = read(value);
+    return result === USELESS ? other : result;
+  };
+
+export const nullable =
   <T>(read: Reader<T>): Reader<T | null> =>
   (value) =>
-    read(value) ?? null;
+    value === null ? null : read(value);
+
+/** For members that may be absent. */
+export const optional =
+  <T>(read: Reader<T>): Sure<T | undefined> =>
+  (value) =>
+    value === undefined ? undefined : or(read, undefined)(value);
+
+export const string = only((value) => typeof value === 'string');
+const validTime = only(
+  (value): value is string => typeof value === 'string' && !Number.isNaN(Date.parse(value)),
+);
+
+/** Lookups would find a name like "constructor" in every object, and half a character fits in no address. */
+export const id = only(
+  (value): value is string =>
+    typeof value === 'string' &&
+    value !== '' &&
+    !(value in Object.prototype) &&
+    !/\p{Surrogate}/u.test(value),
+);
+export const text = or(string, '');
+export const textOrNull = or(string, null);
+export const time = or(validTime, new Date(0).toISOString());
+export const timeOrNull = or(validTime, null);
+export const number = only((value): value is number => Number.isFinite(value));
+export const amount = or(number, 0);
+export const boolean = only((value) => typeof value === 'boolean');
+export const flag = or(boolean, false);
+/** For what is read where it is used. */
+export const anything: Reader<never> = (value) => value as never;
+
+export const oneOf = <const Choice extends string>(...choices: Choice[]): Reader<Choice> =>
+  only((value): value is Choice => choices.some((choice) => choice === value));
 
 /** Goes without entries that are of no use, and those whose id another one has. */
 export const listOf =
   <T>(read: Reader<T>): Reader<T[]> =>
   (value) => {
-    const entries = Array.isArray(value) ? value.map(read).filter((one) => one !== undefined) : [];
-    const ids = new Set<unknown>();
-    return entries.filter((one) => {
-      const key = isPlainRecord(one) ? (one['id'] ?? one['userId'] ?? one) : one;
-      return !ids.has(key) && ids.add(key);
-    });
+    if (!Array.isArray(value)) return USELESS;
+    const byId = new Map<unknown, T>();
+    for (const one of value) {
+      const entry = read(one);
+      if (entry === USELESS) continue;
+      const key = isPlainRecord(entry) ? (entry['id'] ?? entry['userId'] ?? entry) : entry;
+      if (!byId.has(key)) byId.set(key, entry);
+    }
+    if (byId.size < value.length)
+      console.warn(`[api] ${value.length - byId.size} entries left out of a list`);
+    return [...byId.values()];
   };
 
-type Readers<T> = { readonly [Name in keyof T]?: Reader<NonNullable<T[Name]> | Extract<T[Name], null>> };
+/** Empty in place of what is no list. */
+export const listIn =
+  <T>(read: Reader<T>): Sure<T[]> =>
+  (value) =>
+    or(listOf(read), null)(value) ?? [];
 
-/** Of no use when one of its members is, unless that may be absent. Members without a reader stay as they are. */
-export const record =
-  <T extends object>(members: Readers<T>, optional: Readers<T> = {}): Reader<T> =>
-  (value) => {
-    if (!isPlainRecord(value)) return undefined;
-    const result: Record<string, unknown> = { ...value };
-    for (const [name, read] of Object.entries<Reader<unknown> | undefined>({ ...members, ...optional })) {
-      result[name] = read?.(value[name]);
-      if (result[name] !== undefined) continue;
-      if (name in members) return undefined;
-      delete result[name];
+/** Of no use when one of its members is. Further members stay as they are. */
+export const record = <T extends object>(
+  members: {
+    readonly [Name in keyof T]-?: Reader<T[Name]>;
+  },
+): Reader<T> => {
+  const readers = Object.entries<Reader<unknown>>(members);
+  return (value) => {
+    if (!isPlainRecord(value)) return USELESS;
+    const result = { ...value };
+    for (const [name, read] of readers) {
+      const member = read(value[name]);
+      if (member === USELESS) return USELESS;
+      if (member !== undefined) result[name] = member;
+      else delete result[name];
     }
     return result as T;
   };
+};
 
-/** For what nothing can be shown without. */
-export function required<T>(read: Reader<T>, value: unknown): T {
-  const result = read(value);
-  if (result === undefined || (Array.isArray(result) && !Array.isArray(value))) {
-    throw new Error('The response has another form');
-  }
+/** Fails when nothing can be shown of the response. */
+export async function readAnswer<T>(read: Reader<T>, response: Promise<unknown>): Promise<T> {
+  const result = read(await response);
+  if (result === USELESS) throw new Error('The response has another form');
   return result;
 }

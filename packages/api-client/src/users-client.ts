@@ -1,7 +1,7 @@
 import { ApiClient } from './api-client';
 import type { User } from './auth-client';
-import { listOf, required } from './reading';
-import { publicProfile } from './record-readers';
+import { listOf, readAnswer, record } from './reading';
+import { contactStatus, privacySettings, publicProfile, user } from './record-readers';
 import { type Connection, fileForm, type HeaderMap, segment, sendForm } from './request';
 import { parseResponse } from './response';
 
@@ -45,51 +45,53 @@ interface ContactAnswer {
   status: ContactStatus;
 }
 
+const contact = record<ContactAnswer>({ status: contactStatus });
+
 export class UsersClient extends ApiClient {
   getProfile(): Promise<User> {
-    return this.get('/users/me');
+    return readAnswer(user, this.get('/users/me'));
   }
 
-  async getPublicProfile(userId: string, source?: string): Promise<PublicProfile> {
+  getPublicProfile(userId: string, source?: string): Promise<PublicProfile> {
     const suffix = source ? `?source=${encodeURIComponent(source)}` : '';
-    return required(publicProfile, await this.get(`/users/${segment(userId)}/profile${suffix}`));
+    return readAnswer(publicProfile, this.get(`/users/${segment(userId)}/profile${suffix}`));
   }
 
-  async getByUsername(username: string): Promise<PublicProfile> {
-    return required(publicProfile, await this.get(`/users/by-username/${segment(username)}`));
+  getByUsername(username: string): Promise<PublicProfile> {
+    return readAnswer(publicProfile, this.get(`/users/by-username/${segment(username)}`));
   }
 
   updateProfile(changes: ProfileChanges): Promise<User> {
-    return this.patch('/users/me', changes);
+    return readAnswer(user, this.patch('/users/me', changes));
   }
 
-  async uploadAvatar(file: Blob): Promise<User> {
-    return parseResponse(await sendForm(this, '/users/me/avatar', fileForm(file)));
+  uploadAvatar(file: Blob): Promise<User> {
+    return readAnswer(user, sendForm(this, '/users/me/avatar', fileForm(file)).then(parseResponse));
   }
 
   removeAvatar(): Promise<User> {
-    return this.delete('/users/me/avatar');
+    return readAnswer(user, this.delete('/users/me/avatar'));
   }
 
-  getPrivacySettings(): Promise<PrivacySettings> {
-    return this.get('/users/me/privacy');
+  getPrivacySettings(): Promise<Partial<PrivacySettings>> {
+    return readAnswer(privacySettings, this.get('/users/me/privacy'));
   }
 
   updatePrivacySettings(settings: PrivacySettings): Promise<unknown> {
     return this.patch('/users/me/privacy', settings);
   }
 
-  async searchUsers(text: string): Promise<{ users: PublicProfile[] }> {
-    const answer = await this.get<{ users: unknown } | null>(`/users/search?q=${encodeURIComponent(text)}`);
-    return { users: required(listOf(publicProfile), answer?.users) };
+  searchUsers(text: string): Promise<{ users: PublicProfile[] }> {
+    const found = record({ users: listOf(publicProfile) });
+    return readAnswer(found, this.get(`/users/search?q=${encodeURIComponent(text)}`));
   }
 
   addContact(userId: string): Promise<ContactAnswer> {
-    return this.post(`/contacts/${segment(userId)}`);
+    return readAnswer(contact, this.post(`/contacts/${segment(userId)}`));
   }
 
   declineContact(userId: string): Promise<ContactAnswer> {
-    return this.post(`/contacts/${segment(userId)}/decline`);
+    return readAnswer(contact, this.post(`/contacts/${segment(userId)}/decline`));
   }
 
   removeContact(userId: string): Promise<unknown> {
@@ -101,7 +103,7 @@ export class UsersClient extends ApiClient {
   }
 
   checkContact(userId: string): Promise<ContactAnswer> {
-    return this.get(`/contacts/${segment(userId)}`);
+    return readAnswer(contact, this.get(`/contacts/${segment(userId)}`));
   }
 }
 

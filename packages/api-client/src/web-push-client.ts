@@ -1,4 +1,5 @@
 import { ApiClient } from './api-client';
+import { amount, readAnswer, record } from './reading';
 import { type Connection, type HeaderMap, segment } from './request';
 
 export interface WebPushPreferences {
@@ -27,7 +28,7 @@ export class WebPushClient extends ApiClient {
   }
 
   getUnreadCount(): Promise<{ unreadCount: number }> {
-    return this.get('/web-push/unread-count');
+    return readAnswer(record({ unreadCount: amount }), this.get('/web-push/unread-count'));
   }
 
   getCurrent(installationId: string): Promise<{ subscription: WebPushSubscription | null }> {

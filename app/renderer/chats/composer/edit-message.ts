@@ -1,5 +1,7 @@
 import type { ChatsClient, ContentFormat } from '@nadri/api-client';
+import { time } from '@nadri/api-client/reading';
 import type { Message } from '../../content/message';
+import { readMentions } from '../../content/peer-records';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { isOnItsWay } from '../../e2ee/transport-errors';
 import type { ComposedText } from './composed-text';
@@ -49,7 +51,10 @@ export async function editMessage(
         contentFormat,
         linkPreviewDisabled,
       );
-      shown.change(id, { editedAt: answer.editedAt, mentions: answer.mentions ?? named });
+      shown.change(id, {
+        editedAt: time(answer.editedAt),
+        mentions: answer.mentions ? readMentions(answer.mentions) : named,
+      });
     } else {
       await services.protectedChats.action(chatId, 'edit', id, {
         textSource: text,

@@ -1,8 +1,9 @@
 import { type Reaction, type ReplyQuote, RequestTimeoutError } from '@nadri/api-client';
+import { readAnswer, record } from '@nadri/api-client/reading';
 import { isMissedIncomingCall } from '@nadri/shared/calls/call-record';
 import { recentReactions } from '../../content/emoji/recent-emojis';
 import type { Message } from '../../content/message';
-import { readPin, readReactions } from '../../content/plain-messages';
+import { pinnedMessage } from '../../content/plain-messages';
 import { alreadySentText, historyGoneText, protectedTargetText } from '../../core/user-error-message';
 import type { MessageActionKind } from '../../e2ee/actions';
 import { isCryptoNetworkError, isOnItsWay } from '../../e2ee/transport-errors';
@@ -154,7 +155,7 @@ export class AccountConversation extends ShownConversation implements Conversati
         const { reactions } = await (isRemoved
           ? chatsApi.removeReaction(this.chatId, id, emoji)
           : chatsApi.addReaction(this.chatId, id, emoji));
-        this.plain?.edited(id, { reactions: readReactions(reactions) });
+        this.plain?.edited(id, { reactions });
       });
       takeBack();
     } catch (error) {
@@ -195,9 +196,9 @@ export class AccountConversation extends ShownConversation implements Conversati
         await chatsApi.unpinMessage(this.chatId, id);
         this.plain?.unpinned(id);
       } else {
-        const { pinnedMessage } = await chatsApi.pinMessage(this.chatId, id);
-        const pin = readPin(pinnedMessage);
-        if (pin) this.plain?.pinned(pin);
+        const pinned = record({ pinnedMessage });
+        const answer = await readAnswer(pinned, chatsApi.pinMessage(this.chatId, id));
+        this.plain?.pinned(answer.pinnedMessage);
       }
     } catch (error) {
       this.showErrorUntil(() => isPinnedNow() !== isPinned, PINS_FAILED_TEXT, error);

@@ -1,6 +1,7 @@
 import type { MessagesClient, PinnedMessage } from '@nadri/api-client';
+import { listOf, readAnswer, record } from '@nadri/api-client/reading';
 import type { Message } from '../../content/message';
-import { readMessagePage, readPin } from '../../content/plain-messages';
+import { pinnedMessage, readMessagePage } from '../../content/plain-messages';
 import type { HistoryGap } from './conversation';
 import { History } from './history';
 import { closeGaps, mergeMessagePage, mergeMessages, rangeOf } from './message-pages';
@@ -65,11 +66,13 @@ export class PlainHistory extends History {
   /** Rejects when the service does. */
   async readPins(): Promise<void> {
     const { pinnedMessages: before } = this.state;
-    const { pinnedMessages } = await this.services.chatsApi.getPinnedMessages(this.chatId);
-    if (!Array.isArray(pinnedMessages)) throw new Error('The response has no list of pinned messages');
+    const { pinnedMessages } = await readAnswer(
+      record({ pinnedMessages: listOf(pinnedMessage) }),
+      this.services.chatsApi.getPinnedMessages(this.chatId),
+    );
     // Changed meanwhile, so the response may be older.
     if (before !== this.state.pinnedMessages) return this.readPins();
-    this.update({ pinnedMessages: pinnedMessages.flatMap((pin) => readPin(pin) ?? []) });
+    this.update({ pinnedMessages });
   }
 
   // Events

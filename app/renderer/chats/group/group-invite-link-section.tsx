@@ -1,3 +1,4 @@
+import { id, readAnswer, record } from '@nadri/api-client/reading';
 import { Copy, Link } from 'lucide-react';
 import { useState } from 'react';
 import { useSignedIn } from '../../core/account-context';
@@ -10,6 +11,8 @@ interface GroupInvite {
   readonly url: string;
   readonly token: string;
 }
+
+const created = record({ invite: record<GroupInvite>({ url: id, token: id }) });
 
 type Action = 'create' | 'copy' | 'revoke';
 
@@ -28,8 +31,8 @@ export function GroupInviteLinkSection({ chatId }: { chatId: string }) {
     void run(work);
   };
   const create = begin('create', async () => {
-    const answer = await services.chatsApi.post<{ invite: GroupInvite }>(invites);
-    setInvite(answer.invite);
+    const { invite: made } = await readAnswer(created, services.chatsApi.post(invites));
+    setInvite(made);
     setCopied(false);
   });
   return (

@@ -108,10 +108,6 @@ export class AccountChatList implements ChatList {
       const saved = await readSaved?.();
       const answer = saved ? { chats: saved, legacyHistoryPurged: false } : await chatsApi.getChats();
       if (answer.legacyHistoryPurged) void legacyHistory.purge();
-      if (!Array.isArray(answer.chats)) {
-        this.state.setState({ chatsLoading: false, chatListError: 'Неверный формат ответа сервера' });
-        return;
-      }
       this.takeList(answer.chats, !saved);
       if (await this.checkPlain(answer.chats)) this.takeList(answer.chats, !saved);
       await this.readLocalPreviews();

@@ -212,7 +212,12 @@ function MaterialsPanel({ materials, names, onJump }: PanelProps) {
       {category === 'photos' && !isEmpty && (
         <ul className={styles.photos}>
           {attachments.map((item) => (
-            <SharedImageTile key={item.id} item={item} viewerMedia={viewerMedia} onJump={onJump} />
+            <SharedImageTile
+              key={`${item.messageId}:${item.id}`}
+              item={item}
+              viewerMedia={viewerMedia}
+              onJump={onJump}
+            />
           ))}
         </ul>
       )}
@@ -220,7 +225,7 @@ function MaterialsPanel({ materials, names, onJump }: PanelProps) {
         <ul className={styles.videos}>
           {attachments.map((item) => (
             <SharedCard
-              key={item.id}
+              key={`${item.messageId}:${item.id}`}
               item={item}
               detail={item.duration ? formatMediaDuration(item.duration) : undefined}
               title={shownFileName(item.originalName)}
@@ -234,7 +239,12 @@ function MaterialsPanel({ materials, names, onJump }: PanelProps) {
       {(category === 'audio' || category === 'files') && !isEmpty && (
         <ul className={styles.rows}>
           {attachments.map((item) => (
-            <SharedCard key={item.id} item={item} detail={audioDetail(item)} onJump={onJump}>
+            <SharedCard
+              key={`${item.messageId}:${item.id}`}
+              item={item}
+              detail={audioDetail(item)}
+              onJump={onJump}
+            >
               <MessageAttachments attachments={[item]} messageId={item.messageId} own={false} />
             </SharedCard>
           ))}
@@ -244,7 +254,7 @@ function MaterialsPanel({ materials, names, onJump }: PanelProps) {
         <ul className={styles.rows}>
           {items.filter(isSharedLinkItem).map((item) => (
             <SharedLink
-              key={item.id}
+              key={`${item.messageId}:${item.id}`}
               item={item}
               onOpen={() => void opening.run(async () => openLink(item.url))}
               onJump={onJump}

@@ -3,7 +3,12 @@ import type { SharedContentItem } from '../../content/local-content';
 import { ChatMaterials } from './chat-materials';
 
 const itemOf = (place: number) =>
-  ({ id: `${place}`, createdAt: String(1000 + place), messageId: `${place}` }) as SharedContentItem;
+  ({
+    id: `${place}`,
+    url: '/a',
+    createdAt: String(1000 + place),
+    messageId: `${place}`,
+  }) as SharedContentItem;
 
 /** A chat with so many pictures, newest first, in pages of two. */
 function chatWith(count: number, mode: 'legacy_plain' | 'e2ee_required' = 'legacy_plain') {

@@ -1,7 +1,9 @@
 import type { ChatCryptoMode, ChatsClient } from '@nadri/api-client';
+import { readAnswer } from '@nadri/api-client/reading';
 import type { SharedContentCategory } from '@nadri/shared/chat/message-content';
 import { createStore } from 'zustand/vanilla';
 import type { SharedContentItem } from '../../content/local-content';
+import { sharedPage } from '../../content/plain-messages';
 import { userErrorMessage } from '../../core/user-error-message';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 
@@ -118,7 +120,7 @@ export class ChatMaterials {
       return { items: await protectedChats.sharedLocal(this.chatId, category), hasMore: false };
     }
     const options = { limit: PAGE_LENGTH, ...(cursor && { cursor }) };
-    return chatsApi.getSharedContent(this.chatId, category, options);
+    return readAnswer(sharedPage, chatsApi.getSharedContent(this.chatId, category, options));
   }
 
   private replaceNewest({ items, nextCursor, hasMore }: Page): void {

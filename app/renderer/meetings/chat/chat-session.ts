@@ -1,4 +1,4 @@
-import { amount, id, listOf, record, text, time } from '@nadri/api-client/reading';
+import { amount, id, listOf, number, readAnswer, record, text, time } from '@nadri/api-client/reading';
 import { createStore } from 'zustand/vanilla';
 import { userErrorMessage } from '../../core/user-error-message';
 import { limitedSignal, meetingRequest, statusOf } from '../meeting-request';
@@ -27,10 +27,10 @@ export interface MeetingChatMessage {
   readonly imageSize: number;
 }
 
-const readMessages = listOf(
+const page = listOf(
   record<MeetingChatMessage>({
     id,
-    sequence: amount,
+    sequence: number,
     senderId: text,
     senderName: text,
     createdAt: time,
@@ -114,11 +114,12 @@ export class ChatSession {
   private async read(signal: AbortSignal): Promise<number> {
     const { link, leaveToken: token } = this.services;
     try {
-      const news = await meetingRequest<readonly MeetingChatMessage[]>(
-        `/${link}/chat?after=${this.lastSequence}`,
-        { token, signal: limitedSignal(signal) },
+      const options = { token, signal: limitedSignal(signal) };
+      const news = await readAnswer(
+        page,
+        meetingRequest(`/${link}/chat?after=${this.lastSequence}`, options),
       );
-      if (!signal.aborted) this.add(readMessages(news) ?? []);
+      if (!signal.aborted) this.add(news);
       return news.length === PAGE_SIZE ? INTERVAL_AFTER_FULL_PAGE_MS : INTERVAL_MS;
     } catch (error) {
       if (signal.aborted) return 0;
@@ -131,7 +132,7 @@ export class ChatSession {
   private add(news: readonly MeetingChatMessage[]): void {
     this.set({ loading: false, pollError: null });
     if (news.length === 0) return;
-    this.lastSequence = news.at(-1)!.sequence;
+    this.lastSequence = Math.max(this.lastSequence, news.at(-1)!.sequence);
     const { messages, unreadCount } = this.state.getState();
     const byId = new Map([...messages, ...news].map((message) => [message.id, message]));
     const fromOthers = news.filter(({ senderId }) => senderId !== this.ownId).length;

@@ -1,18 +1,20 @@
-import { id, listOf, record, text, time } from '@nadri/api-client/reading';
+import { flag, listOf, nullable, readAnswer, record } from '@nadri/api-client/reading';
 import { createStore } from 'zustand/vanilla';
 import { SingleRun } from '../../core/single-run';
 import { userErrorMessage } from '../../core/user-error-message';
 import { limitedSignal, meetingRequest, statusOf } from '../meeting-request';
 import type { MeetingsClient } from '../meetings-client';
 import { poll } from '../poll';
-import { downloadRecording, type MeetingRecording, RECORDING_STATES, type RecordingMode } from './recordings';
+import {
+  downloadRecording,
+  type MeetingRecording,
+  meetingRecording,
+  RECORDING_STATES,
+  type RecordingMode,
+} from './recordings';
 
 const INTERVAL_MS = 2_000;
 const LIST_INTERVAL_MS = 10_000;
-
-const readRecordings = listOf(
-  record<MeetingRecording>({ id, state: text, createdAt: time, expiresAt: time }),
-);
 
 interface RecordingsState {
   /** False until the service has said so. */
@@ -33,10 +35,7 @@ interface RecordingsState {
   readonly error: string | null;
 }
 
-interface CurrentRecording {
-  readonly recording: MeetingRecording | null;
-  readonly accepted: boolean;
-}
+const currentRecording = record({ recording: nullable(meetingRecording), accepted: flag });
 
 interface RecordingsServices {
   readonly link: string | null;
@@ -111,10 +110,8 @@ export class MeetingRecordings {
     const { link, leaveToken: token } = this.services;
     if (!link || !token) return;
     const { actions } = this;
-    const { recording, accepted } = await meetingRequest<CurrentRecording>(`/${link}/recording`, {
-      token,
-      signal: limitedSignal(signal),
-    });
+    const request = meetingRequest(`/${link}/recording`, { token, signal: limitedSignal(signal) });
+    const { recording, accepted } = await readAnswer(currentRecording, request);
     if (signal.aborted || actions !== this.actions) return;
     // It is in the list as well.
     if (recording?.state !== this.state.getState().current?.state) this.listedAt = Number.NEGATIVE_INFINITY;
@@ -132,13 +129,11 @@ export class MeetingRecordings {
     const now = performance.now();
     if (now - this.listedAt < LIST_INTERVAL_MS) return;
     const { actions } = this;
-    const recordings = await meetingRequest<readonly MeetingRecording[]>('/recordings', {
-      token,
-      signal: limitedSignal(signal),
-    });
+    const request = meetingRequest('/recordings', { token, signal: limitedSignal(signal) });
+    const recordings = await readAnswer(listOf(meetingRecording), request);
     if (signal.aborted || actions !== this.actions) return;
     this.listedAt = now;
-    this.set({ recordings: readRecordings(recordings) ?? [] });
+    this.set({ recordings });
   }
 
   setMode(mode: RecordingMode): void {
@@ -150,7 +145,8 @@ export class MeetingRecordings {
     this.run(async () => {
       this.requestKey ??= crypto.randomUUID();
       const body = { mode: this.state.getState().mode, requestKey: this.requestKey };
-      const current = await this.organize<MeetingRecording>(`/${this.services.link}/recording`, 'POST', body);
+      const request = this.organize(`/${this.services.link}/recording`, 'POST', body);
+      const current = await readAnswer(meetingRecording, request);
       this.requestKey = null;
       this.set({ current, hasAnswered: false });
     });
@@ -197,7 +193,7 @@ export class MeetingRecordings {
     this.set({ error: null });
   }
 
-  private organize<Answer>(path: string, method: string, body?: Record<string, unknown>): Promise<Answer> {
+  private organize(path: string, method: string, body?: Record<string, unknown>): Promise<unknown> {
     const token = this.services.client.getToken();
     return meetingRequest(path, { method, token, signal: limitedSignal(), ...(body && { body }) });
   }

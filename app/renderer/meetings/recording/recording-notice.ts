@@ -1,8 +1,9 @@
+import { id, nullable, readAnswer, record } from '@nadri/api-client/reading';
 import { createStore } from 'zustand/vanilla';
 import { limitedSignal, meetingRequest, statusOf } from '../meeting-request';
 import type { MeetingsClient } from '../meetings-client';
 import { poll } from '../poll';
-import type { RecordingMode } from './recordings';
+import { type RecordingMode, recordingMode } from './recordings';
 
 const INTERVAL_MS = 2_000;
 
@@ -11,6 +12,8 @@ export interface MeetingRecordingNotice {
   readonly id: string;
   readonly mode: RecordingMode;
 }
+
+const noticeOrNone = nullable(record<MeetingRecordingNotice>({ id, mode: recordingMode }));
 
 export interface RecordingNoticeState {
   readonly notice: MeetingRecordingNotice | null;
@@ -38,9 +41,9 @@ export class RecordingNotice {
     const read = async () => {
       try {
         if (!(await this.client.canRecord())) return watching.abort();
-        const notice = await meetingRequest<MeetingRecordingNotice | null>(`/${link}/recording-notice`, {
-          signal: limitedSignal(watching.signal),
-        });
+        const options = { signal: limitedSignal(watching.signal) };
+        const request = meetingRequest(`/${link}/recording-notice`, options);
+        const notice = await readAnswer(noticeOrNone, request);
         if (!watching.signal.aborted) this.show(notice);
       } catch (error) {
         if (watching.signal.aborted) return;

@@ -1,3 +1,4 @@
+import { flag, id, oneOf, optional, or, record, string, time } from '@nadri/api-client/reading';
 import { saveBlob } from '../../platform/browser/save-blob';
 import { fetchFromMeetings, refusal } from '../meeting-request';
 
@@ -16,6 +17,18 @@ export interface MeetingRecording {
   /** When the file is deleted. */
   readonly expiresAt: string;
 }
+
+export const recordingMode = or(oneOf('audio'), 'video');
+
+export const meetingRecording = record<MeetingRecording>({
+  id,
+  mode: recordingMode,
+  state: or(id, ''),
+  failure: optional(string),
+  captureMayContinue: flag,
+  createdAt: time,
+  expiresAt: time,
+});
 
 interface RecordingStateInfo {
   readonly label: string;

@@ -7,7 +7,6 @@ import { isPageOnline } from '../../core/page-environment';
 import type { SessionRefresher } from '../../core/session-refresh';
 import { within } from '../../core/time-limit';
 import { genericActionFailureText, userErrorMessage } from '../../core/user-error-message';
-import { readUser } from '../../core/user-record';
 import type { OfflineChats } from '../../platform/browser/offline/offline-chats';
 import type { WebPushController } from '../../platform/browser/push/web-push-controller';
 import type { SavedAccount } from '../browser/saved-account';
@@ -239,9 +238,9 @@ export class SessionController {
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
     const account = this.authorize(accessToken);
-    let user: User | undefined;
+    let user: User | null;
     try {
-      user = readUser(await account.authApi.me());
+      user = await account.authApi.me();
     } catch (error) {
       if (!(error instanceof ApiError) || error.status !== 401) throw error;
       if (isCurrent()) refresher.expireCurrentSession();
@@ -321,7 +320,7 @@ export class SessionController {
     try {
       // A token that doesn't name its account may belong to another one.
       if (!readSessionClaims(accessToken)) this.dropAccount();
-      const user = readUser(await this.authorize(accessToken).authApi.me());
+      const user = await this.authorize(accessToken).authApi.me();
       if (epoch !== this.epoch) return;
       if (!user) {
         console.warn('[auth] invalid /auth/me response on login');
@@ -395,7 +394,8 @@ export class SessionController {
   checkVerification = async (): Promise<void> => {
     const { account, authState, currentUser } = this.view;
     if (authState !== 'authenticated' || !account || currentUser?.emailVerifiedAt !== null) return;
-    await account.authApi.me().then(this.updateUser, () => {});
+    const user = await account.authApi.me().catch(() => null);
+    if (user) this.updateUser(user);
   };
 
   /** A newer record of the signed-in user; one of somebody who has left meanwhile is dropped. */

@@ -132,7 +132,7 @@ it('lets a sign-in win over a restore under way', async () => {
   await session.handleAuthSuccess('newer');
   answer({ id: 'boris', email: 'boris@nadri.example' });
   await vi.advanceTimersByTimeAsync(0);
-  expect(session.getSnapshot().currentUser).toMatchObject(anna);
+  expect(session.getSnapshot().currentUser).toEqual(anna);
   stop();
 });
 
