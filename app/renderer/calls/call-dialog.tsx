@@ -4,6 +4,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useAudioSettings } from '../audio/use-audio-settings';
 import { absoluteApiUrl } from '../core/service-url';
+import { AreaBoundary } from '../ui/area-boundary';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent } from '../ui/dialog';
 import { Tooltip } from '../ui/tooltip';
@@ -70,8 +71,10 @@ export function CallDialog({ controller, question, open, onMinimize, ...answerin
               </Tooltip>
             </span>
           )}
-          <Peer controller={controller} />
-          {isTalking({ status }) && <CallAudioSettings controller={controller} />}
+          <AreaBoundary>
+            <Peer controller={controller} />
+            {isTalking({ status }) && <CallAudioSettings controller={controller} />}
+          </AreaBoundary>
           {isTerminal({ status }) && <p className={styles.hint}>Окно закроется автоматически</p>}
           {isHeldUp && <p className={styles.hint}>{answering.obstacle}</p>}
           <Actions controller={controller} {...answering} />

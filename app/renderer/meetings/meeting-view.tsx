@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { useDeviceList } from '../audio/use-device-list';
+import { AreaBoundary } from '../ui/area-boundary';
 import { Button } from '../ui/button';
 import { Notice } from '../ui/notice';
 import type { MeetingRoom } from './meeting-room';
@@ -17,8 +18,10 @@ import { StartScreen } from './screens/start-screen';
 export function MeetingView({ room }: { room: MeetingRoom }) {
   return (
     <MeetingRoomContext value={room}>
-      <Screen />
-      <DetailsDialog />
+      <AreaBoundary>
+        <Screen />
+        <DetailsDialog />
+      </AreaBoundary>
     </MeetingRoomContext>
   );
 }
@@ -62,13 +65,15 @@ function Screen() {
       {screen === 'join' && <JoinScreen />}
       {visit && link && <MeetingScreen visit={visit} link={link} />}
       <div className={styles.line}>
-        <MeetingRecordingPanel
-          key={`${link} ${visit?.leaveToken}`}
-          link={link}
-          isHost={isHost}
-          client={room.client}
-          leaveToken={visit?.leaveToken ?? null}
-        />
+        <AreaBoundary>
+          <MeetingRecordingPanel
+            key={`${link} ${visit?.leaveToken}`}
+            link={link}
+            isHost={isHost}
+            client={room.client}
+            leaveToken={visit?.leaveToken ?? null}
+          />
+        </AreaBoundary>
         {visit && <MediaState visit={visit} />}
       </div>
       <p role="status" className="visually-hidden">

@@ -2,6 +2,7 @@ import { APP_VERSION } from '@nadri/shared/configuration';
 import { ChevronLeft, ChevronRight, LogOut } from 'lucide-react';
 import { type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'react';
 import type { SettingsSectionId } from '../core/page-actions';
+import { AreaBoundary } from '../ui/area-boundary';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../ui/dialog';
 import { MODAL_GESTURE_BOUNDARY } from '../ui/gesture-boundary';
@@ -63,14 +64,16 @@ export function SettingsDialog({ request, phoneLayout, securityContent, onClose 
     [showsProfile, handled, services],
   );
   const content = (shown: SettingsSection) => (
-    <SectionContent
-      section={shown}
-      profileForm={profileForm}
-      securityContent={securityContent}
-      phoneLayout={phoneLayout}
-      onOpen={find('keybindings') && open}
-      onClose={onClose}
-    />
+    <AreaBoundary place={shown.id}>
+      <SectionContent
+        section={shown}
+        profileForm={profileForm}
+        securityContent={securityContent}
+        phoneLayout={phoneLayout}
+        onOpen={find('keybindings') && open}
+        onClose={onClose}
+      />
+    </AreaBoundary>
   );
 
   if (phoneLayout) {

@@ -80,7 +80,7 @@ export function App() {
     >
       {webApp && <WebAppStatusBanner webApp={webApp} offline={offline !== null} />}
       {webApp && !isHeldUp && !offline && <InstallPromotion webApp={webApp} />}
-      {desktop && <Titlebar view={view} account={account} />}
+      <AreaBoundary place={account}>{desktop && <Titlebar view={view} account={account} />}</AreaBoundary>
       <OfflineContext value={offline}>
         <AreaBoundary place={account}>
           <MainArea view={view} account={account} />

@@ -1,9 +1,12 @@
 import { Component, type ReactNode } from 'react';
+import styles from './area-boundary.module.css';
 import { Notice } from './notice';
 
 interface AreaBoundaryProps {
   /** What the area shows: something else is drawn anew. */
   place?: unknown;
+  /** Leads out of an area that has its way back within. */
+  onClose?: (() => void) | undefined;
   /** Stands for the notice in the area's place. */
   onFailure?: () => void;
   children: ReactNode;
@@ -34,9 +37,16 @@ export class AreaBoundary extends Component<AreaBoundaryProps, AreaBoundaryState
   }
 
   override render(): ReactNode {
-    if (!this.state.failed) return this.props.children;
-    if (this.props.onFailure) return null;
+    const { children, onClose, onFailure } = this.props;
+    if (!this.state.failed) return children;
+    if (onFailure) return null;
     const retry = () => this.setState({ failed: false });
-    return <Notice tone="error" title="Не удалось показать эту часть окна" onRetry={retry} />;
+    return (
+      <div className={styles.failed}>
+        <Notice tone="error" title="Не удалось показать эту часть окна" onRetry={retry} onClose={onClose}>
+          Остальное работает. Если повтор не поможет, перезапустите Nadri.
+        </Notice>
+      </div>
+    );
   }
 }

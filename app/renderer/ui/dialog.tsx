@@ -4,6 +4,7 @@ import './modal.module.css';
 import { Dialog as DialogParts } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
+import { AreaBoundary } from './area-boundary';
 import { Button } from './button';
 import styles from './dialog.module.css';
 import { MODAL_GESTURE_BOUNDARY } from './gesture-boundary';
@@ -58,7 +59,9 @@ export function DialogContent({
         className={[modal.box, styles.box, className].filter(Boolean).join(' ')}
         {...popup}
       >
-        <div className={styles.body}>{children}</div>
+        <div className={styles.body}>
+          <AreaBoundary>{children}</AreaBoundary>
+        </div>
         {showCloseButton && (
           <DialogParts.Close
             data-slot="dialog-close"

@@ -3,7 +3,6 @@ import { platformAdapter } from '#platform';
 import { MeetingRoom } from '../meetings/meeting-room';
 import { MeetingView } from '../meetings/meeting-view';
 import { MeetingsClient } from '../meetings/meetings-client';
-import { AreaBoundary } from '../ui/area-boundary';
 import { BrandMark } from '../ui/brand-mark';
 import { refuseStrayClicks } from '../ui/stray-clicks';
 import { holdPages } from './hold-pages';
@@ -26,9 +25,7 @@ createRoot(document.getElementById('root')!).render(
       Nadri
     </header>
     <div className={styles.card}>
-      <AreaBoundary>
-        <MeetingView room={room} />
-      </AreaBoundary>
+      <MeetingView room={room} />
     </div>
   </main>,
 );

@@ -1,6 +1,7 @@
 import { AudioLines, BellOff, FolderPlus, Plus, Settings, Users } from 'lucide-react';
 import { type ReactNode, useCallback, useLayoutEffect, useState } from 'react';
 import { usePageActions } from '../../core/page-actions';
+import { AreaBoundary } from '../../ui/area-boundary';
 import { Button } from '../../ui/button';
 import { EmptyState } from '../../ui/empty-state';
 import { Notice } from '../../ui/notice';
@@ -43,9 +44,11 @@ export function CommunitySidebar({ query, voicePanel }: CommunitySidebarProps) {
         <section className={styles.channels} aria-label="Сообщество">
           <SidebarHeader />
           <SidebarErrors />
-          <SidebarContent query={query} />
+          <AreaBoundary place={communityId}>
+            <SidebarContent query={query} />
+          </AreaBoundary>
           <VoiceNotice />
-          {voicePanel}
+          <AreaBoundary>{voicePanel}</AreaBoundary>
         </section>
       </div>
       {/* A request that ends late closes the dialog that it came from, not a newer one. */}

@@ -1,5 +1,6 @@
 import { Info } from 'lucide-react';
 import { useRef, useState } from 'react';
+import { AreaBoundary } from '../../ui/area-boundary';
 import { Button } from '../../ui/button';
 import { Tooltip } from '../../ui/tooltip';
 import { MeetingChat } from '../chat/meeting-chat';
@@ -33,22 +34,26 @@ export function MeetingScreen({ visit, link }: { visit: MeetingVisit; link: stri
       </header>
       <div className={styles.body}>
         <div className={styles.people}>
-          <MeetingStage visit={visit} />
+          <AreaBoundary>
+            <MeetingStage visit={visit} />
+          </AreaBoundary>
           {count === 1 && (
             <p className={styles.waiting}>Пока здесь только вы. Остальные появятся, когда подключатся.</p>
           )}
         </div>
-        <MeetingChat
-          link={link}
-          leaveToken={visit.leaveToken}
-          visible={chatOpen}
-          onClose={() => {
-            setChatOpen(false);
-            chatButton.current?.focus();
-          }}
-          onUnread={setUnreadCount}
-          onRevoked={() => room.leave('Доступ к встрече завершён')}
-        />
+        <AreaBoundary>
+          <MeetingChat
+            link={link}
+            leaveToken={visit.leaveToken}
+            visible={chatOpen}
+            onClose={() => {
+              setChatOpen(false);
+              chatButton.current?.focus();
+            }}
+            onUnread={setUnreadCount}
+            onRevoked={() => room.leave('Доступ к встрече завершён')}
+          />
+        </AreaBoundary>
       </div>
       <MeetingToolbar
         visit={visit}

@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { CanCallContext } from '../../calls/call-button';
 import { CallSurfaces } from '../../calls/call-surfaces';
 import type { DirectCallController } from '../../calls/direct-call-controller';
+import { AreaBoundary } from '../../ui/area-boundary';
 import { useNavigationState } from '../window/navigation-context';
 import { CLOSE_MEETING_TO_ACCEPT, type LiveSessions } from './live-sessions';
 import { SessionTransitionDialog } from './session-transition-dialog';
@@ -18,14 +19,17 @@ export function LiveSessionSurfaces({ call, sessions }: LiveSessionSurfacesProps
   const isInMeeting = useNavigationState(({ openDialogs }) =>
     openDialogs.some(({ kind }) => kind === 'meeting'),
   );
+  const callId = useStore(call.state, (state) => state.callId);
   return (
-    <CallSurfaces
-      controller={call}
-      isSwitching={isSwitching}
-      obstacle={isInMeeting ? CLOSE_MEETING_TO_ACCEPT : null}
-      onAccept={() => void sessions.acceptIncomingCall()}
-      question={<SessionTransitionDialog coordinator={sessions.coordinator} />}
-    />
+    <AreaBoundary place={callId}>
+      <CallSurfaces
+        controller={call}
+        isSwitching={isSwitching}
+        obstacle={isInMeeting ? CLOSE_MEETING_TO_ACCEPT : null}
+        onAccept={() => void sessions.acceptIncomingCall()}
+        question={<SessionTransitionDialog coordinator={sessions.coordinator} />}
+      />
+    </AreaBoundary>
   );
 }
 

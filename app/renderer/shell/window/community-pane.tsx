@@ -11,6 +11,7 @@ import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
 import type { VoiceParticipant } from '../../core/realtime-events';
 import { absoluteApiUrl } from '../../core/service-url';
+import { AreaBoundary } from '../../ui/area-boundary';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent } from '../../ui/dialog';
 import { EmptyState } from '../../ui/empty-state';
@@ -31,6 +32,8 @@ export function CommunityPane() {
   const isWaiting = useCommunitiesState(
     ({ loaded, selectedCommunityId }) => !loaded || selectedCommunityId !== null,
   );
+  const { back } = useNavigation();
+  const isWide = useNavigationState(({ layout }) => layout === 'wide');
   // The sidebar shows that the communities are loading, or why they could not be loaded.
   if (isWaiting && !community) return null;
   if (!community || !channel) {
@@ -42,7 +45,11 @@ export function CommunityPane() {
       </EmptyState>
     );
   }
-  return <OpenChannel community={community} channel={channel} />;
+  return (
+    <AreaBoundary place={channel.id} onClose={isWide ? undefined : back}>
+      <OpenChannel community={community} channel={channel} />
+    </AreaBoundary>
+  );
 }
 
 function OpenChannel({ community, channel }: { community: Community; channel: CommunityChannel }) {
@@ -100,7 +107,13 @@ function OpenChannel({ community, channel }: { community: Community; channel: Co
         canRecordVoice={isVoice}
         onBack={isWide ? undefined : back}
         tabs={isVoice && <StageTabs channelId={channel.id} isStageShown={isStageShown} />}
-        stage={isStageShown && <ChannelStage channel={channel} members={members} />}
+        stage={
+          isStageShown && (
+            <AreaBoundary>
+              <ChannelStage channel={channel} members={members} />
+            </AreaBoundary>
+          )
+        }
         onLeaveStage={() => stage.show(null)}
       >
         <ProtectionButton chatId={channel.chatId} names={names} />

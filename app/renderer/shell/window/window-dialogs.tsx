@@ -37,7 +37,7 @@ export function WindowDialogs() {
     const dialog = shown.find((each): each is Dialog => each.kind === kind) ?? null;
     const fail = () => {
       closeDialog(kind);
-      showError('Не удалось показать окно');
+      showError('Не удалось показать окно. Откройте его ещё раз.');
     };
     return (
       <AreaBoundary place={dialog} onFailure={fail}>

@@ -150,9 +150,6 @@ function Frame({ view, user, invitation, onLogout, onDismissNotice, onResendVeri
     if (isUnderSettings(state)) return 'list';
     return state.groupInvitationShown ? 'chat' : state.compactPane;
   });
-  const shownPlace = useNavigationState((state) =>
-    state.activeWorkspace === 'messenger' ? state.selectedChatId : state.requestedChannel,
-  );
   const navigationError = useNavigationState((state) => state.navigationError);
   const [sidebarLayout, setSidebarLayout] = useSidebarLayout();
   const pane = useRef<HTMLElement>(null);
@@ -205,11 +202,9 @@ function Frame({ view, user, invitation, onLogout, onDismissNotice, onResendVeri
       {isWide && <SidebarResizer layout={sidebarLayout} workspace={workspace} onChange={setSidebarLayout} />}
       <main ref={pane} className={styles.pane} tabIndex={-1} inert={isCovered}>
         <DeviceTrustGate />
-        <AreaBoundary place={shownPlace}>
-          {workspace === 'messenger' &&
-            (hasInvitation ? <GroupInvitePreview invitation={invitation} /> : <MessengerPane />)}
-          {workspace === 'community' && <CommunityPane />}
-        </AreaBoundary>
+        {workspace === 'messenger' &&
+          (hasInvitation ? <GroupInvitePreview invitation={invitation} /> : <MessengerPane />)}
+        {workspace === 'community' && <CommunityPane />}
       </main>
       <FocusForWriting pane={pane} />
       <InviteDialog invitation={invitation} isHeldBack={isBlocked} />
@@ -284,13 +279,11 @@ function MessengerPane() {
   const { back, openDetails } = useNavigation();
   const isWide = useNavigationState(({ layout }) => layout === 'wide');
   const target = chatId ? { chatId } : person ? { person } : null;
+  const onBack = isWide ? undefined : back;
   return (
-    <ChatPane
-      target={target}
-      onBack={isWide ? undefined : back}
-      HeaderActions={ChatHeaderActions}
-      openDetails={openDetails}
-    />
+    <AreaBoundary place={chatId ?? person} onClose={onBack}>
+      <ChatPane target={target} onBack={onBack} HeaderActions={ChatHeaderActions} openDetails={openDetails} />
+    </AreaBoundary>
   );
 }
 
