@@ -343,10 +343,17 @@ test('a draft of another form neither comes into the field nor stays on the devi
     const phone = await open();
     phone.composer(PLAIN).show();
     await pause();
-    const again = await open({ disk: phone.kill() });
+    const empty = { text: '', mentions: [] };
+    expect(phone.composer(PLAIN).state.getState()).toMatchObject(empty);
+    const disk = phone.kill();
+    const key = Array.from({ length: disk.length }, (_, index) => disk.key(index)!).find((one) =>
+      one.endsWith(PLAIN),
+    )!;
+    disk.setItem(key, JSON.stringify({ ...JSON.parse(disk.getItem(key)!), local: odd }));
+    const again = await open({ disk });
     again.composer(PLAIN).show();
     await pause();
-    expect(again.composer(PLAIN).state.getState()).toMatchObject({ text: '', mentions: [] });
+    expect(again.composer(PLAIN).state.getState()).toMatchObject(empty);
     again.write(PLAIN, 'новое');
     await pause();
     expect(service.draft(PLAIN).value?.text).toBe('новое');

@@ -59,7 +59,8 @@ export class LegacyDraftStore extends DraftStore {
       const text = this.services.storage.getItem(this.key(chatId));
       const entry = text === null ? null : (JSON.parse(text) as DraftEntry | null);
       if (!entry?.server || typeof entry.dirty !== 'boolean') return null;
-      if (entry.local && !isDraftValue(entry.local)) return null;
+      const values = [entry.local, entry.conflict?.value];
+      if (values.some((value) => value && !isDraftValue(value))) return null;
       return { ...emptyDraftEntry(chatId), ...entry };
     } catch {
       this.listener.error(chatId, 'Не удалось прочитать локальный черновик.');
