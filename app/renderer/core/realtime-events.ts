@@ -261,7 +261,7 @@ export const FORWARDED_EVENTS = {
   'voice:snapshot': voiceSnapshot,
   'voice:participants': voicePresence,
   'voice:connected': anything,
-  'voice:disconnected': record({ reason: text, voiceSessionId: text }),
+  'voice:disconnected': record({ reason: or(id, ''), voiceSessionId: text }),
   'voice:moderation:state': record({ serverMuted: flag }),
   'voice:moderation:command': record<VoiceModerationCommand>({ type: text, channelId: id, requestId: id }),
   'voice:moderation:error': record({ error: text }),

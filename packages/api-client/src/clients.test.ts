@@ -55,6 +55,10 @@ test('a list must be there, and goes without entries that no screen could show',
   expect(await chats.getChats()).toMatchObject({
     chats: [{ id: 'b', title: 'Анна', lastMessagePreview: null, avatarUrl: null }, good],
   });
+  const people = { senderUserId: 'anna', recipientUserId: 'boris' };
+  const request = { id: 'r', direction: 'incoming', status: 'pending', ...people };
+  service.respond = () => ({ body: { requests: [null, { ...request, id: {} }, request] } });
+  expect(await chats.listConversationRequests()).toMatchObject({ requests: [request] });
 });
 
 test('outside input cannot leave its place in a path', async () => {

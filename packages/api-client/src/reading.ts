@@ -67,16 +67,18 @@ export const listOf =
   <T>(read: Reader<T>): Reader<T[]> =>
   (value) => {
     if (!Array.isArray(value)) return USELESS;
-    const byId = new Map<unknown, T>();
+    const known = new Set<unknown>();
+    const entries: T[] = [];
     for (const one of value) {
       const entry = read(one);
-      if (entry === USELESS) continue;
       const key = isPlainRecord(entry) ? (entry['id'] ?? entry['userId'] ?? entry) : entry;
-      if (!byId.has(key)) byId.set(key, entry);
+      if (entry === USELESS || known.has(key)) continue;
+      known.add(key);
+      entries.push(entry);
     }
-    if (byId.size < value.length)
-      console.warn(`[api] ${value.length - byId.size} entries left out of a list`);
-    return [...byId.values()];
+    const refused = value.length - entries.length;
+    if (refused > 0) console.warn(`[api] ${refused} entries left out of a list`);
+    return entries.every((entry, index) => entry === value[index]) && refused === 0 ? value : entries;
   };
 
 /** Empty in place of what is no list. */
@@ -94,12 +96,15 @@ export const record = <T extends object>(
   const readers = Object.entries<Reader<unknown>>(members);
   return (value) => {
     if (!isPlainRecord(value)) return USELESS;
-    const result = { ...value };
+    // Thousands of members come at once, and nearly all are as they should be.
+    let result = value;
     for (const [name, read] of readers) {
       const member = read(value[name]);
       if (member === USELESS) return USELESS;
-      if (member !== undefined) result[name] = member;
-      else delete result[name];
+      if (member === value[name]) continue;
+      if (result === value) result = { ...value };
+      if (member === undefined) delete result[name];
+      else result[name] = member;
     }
     return result as T;
   };

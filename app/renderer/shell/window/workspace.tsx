@@ -202,8 +202,12 @@ function Frame({ view, user, invitation, onLogout, onDismissNotice, onResendVeri
       {isWide && <SidebarResizer layout={sidebarLayout} workspace={workspace} onChange={setSidebarLayout} />}
       <main ref={pane} className={styles.pane} tabIndex={-1} inert={isCovered}>
         <DeviceTrustGate />
-        {workspace === 'messenger' &&
-          (hasInvitation ? <GroupInvitePreview invitation={invitation} /> : <MessengerPane />)}
+        {workspace === 'messenger' && !hasInvitation && <MessengerPane />}
+        {workspace === 'messenger' && hasInvitation && (
+          <AreaBoundary onClose={invitation.close}>
+            <GroupInvitePreview invitation={invitation} />
+          </AreaBoundary>
+        )}
         {workspace === 'community' && <CommunityPane />}
       </main>
       <FocusForWriting pane={pane} />
