@@ -7,7 +7,7 @@ import { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
 import type { ExclusiveLocks } from '../../renderer/e2ee/transport-services';
 import type { TransportClass } from './device';
 import type { Installation } from './installation';
-import { stopAt } from './interrupt';
+import { interrupt, type Stop, stopAt } from './interrupt';
 import { begin } from './trusted-devices';
 import { World } from './world';
 
@@ -75,6 +75,28 @@ test.each([
   stop.goOn();
   await Promise.all([first, second]);
   expect(await anna.run('pending_commit')).toEqual({ pending: null });
+});
+
+test('a file whose message came too late goes out once, though another tab goes on with it meanwhile', async () => {
+  interrupt(anna, /^before POST .*events$/, () => boris.transport.updateLeaf(chatId));
+  let isReadingOn = (_: Stop) => {};
+  const readingOn = new Promise<Stop>((resolve) => (isReadingOn = resolve));
+  interrupt(anna, /^after core\.abort_send$/, async () => {
+    const stop = stopAt(anna, new RegExp(`^before GET .*${chatId}`));
+    void stop.reached.then(() => isReadingOn(stop));
+  });
+  const items = [{ file: new File(['содержимое'], 'заметка.txt'), displayMode: 'file' as const }];
+  const sending = openTab().chats.sendAttachments(chatId, 'позже', items);
+  const reading = await readingOn;
+  const post = stopAt(anna, /^before POST .*events$/);
+  const other = openTab().chats.sync(chatId);
+  await post.reached;
+  reading.goOn();
+  await sending;
+  post.goOn();
+  await other;
+  expect((await boris.read(chatId)).filter((text) => text === 'позже')).toHaveLength(1);
+  expect(await anna.run('set_aside_chats')).toEqual({ chatIds: [] });
 });
 
 test('tabs send files to one chat one after another, and each file goes up once', async () => {

@@ -158,6 +158,8 @@ export class Delivery {
       if (!refusal) return;
       await this.posting.catchUpAndResend(pending, refusal, turn);
       if (await this.isOvertaken(chatId, messageId)) throw new ChatWaitingError(groupRekeyWaiting);
+      // Another tab may have encrypted it again meanwhile.
+      if ((await this.pendingSend(chatId))?.messageId === messageId) await this.retryInTurn(chatId, turn);
       await this.assertSent(chatId, payload);
     } catch (failure) {
       const error = await this.settleFailure(pending, failure);
