@@ -126,7 +126,7 @@ test('a file whose application died on the way goes out at the start, and holds 
     return anna.transport.sendAttachments(groupId, text, [{ file, displayMode: 'file' }]);
   };
   anna.watch = (step) => (/^PUT .*attachments/.test(step) ? 'die before' : 'go on');
-  void sendFile(first, 'прерван');
+  sendFile(first, 'прерван').catch(() => {});
   await anna.death;
   anna.restart();
   await trustOf(anna).initialize();
@@ -146,7 +146,7 @@ test.each(['other', 'the same'])(
     };
     const lostId = crypto.randomUUID();
     anna.watch = (step) => (/^PUT .*attachments/.test(step) ? 'die before' : 'go on');
-    void sendFile('первый', lostId);
+    sendFile('первый', lostId).catch(() => {});
     await anna.death;
     anna.restart();
     const { pending: lost } = await anna.run('attachment_upload_get', { chatId: groupId });

@@ -277,7 +277,7 @@ test('files go up although the service takes none in another chat for now', asyn
   await Promise.all(waiting);
 
   anna.watch = (step) => (/^PUT .*attachments/.test(step) ? 'die before' : 'go on');
-  void send(chatId, 'прерван');
+  send(chatId, 'прерван').catch(() => {});
   await anna.death;
   anna.restart();
   await send(chatId, 'следующий');
@@ -288,7 +288,7 @@ test('a chat is read on while its files are refused for now, and while they go u
   const chatId = await world.createGroup([anna, boris]);
   await boris.read(chatId);
   anna.watch = (step) => (/^PUT .*attachments/.test(step) ? 'die before' : 'go on');
-  void anna.transport.sendAttachments(chatId, 'файл', files());
+  anna.transport.sendAttachments(chatId, 'файл', files()).catch(() => {});
   await anna.death;
   anna.restart();
 
