@@ -14,7 +14,7 @@ import type { DeviceLink } from './device-link';
 import { chatPath } from './groups/chat-records';
 import type { GroupLog } from './groups/group-log';
 import type { MessageData, MessageDetails } from './groups/sending';
-import { isAttachmentExpired } from './transport-errors';
+import { cryptoNetworkError, isAttachmentExpired } from './transport-errors';
 
 const MAX_FILES = 10;
 const interruptedText = 'Отправка прервана. Можно отменить её или повторить.';
@@ -269,6 +269,9 @@ export class Attachments {
     const { 'Content-Type': _, ...headers } = await this.link.proofHeaders('PUT', path);
     const fetch = unlessSilent(this.link.services.fetch);
     const init = { method: 'PUT', headers, body: form, credentials: 'include', signal } as const;
-    await this.link.readResponse(await fetch(this.link.baseUrl + path, init), 'PUT', path);
+    const response = await fetch(this.link.baseUrl + path, init).catch((error) => {
+      throw signal.aborted ? error : cryptoNetworkError();
+    });
+    await this.link.readResponse(response, 'PUT', path);
   }
 }

@@ -5,7 +5,7 @@ import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
 import { textsOf } from './device';
 import type { Installation } from './installation';
-import { interrupt, stopAt } from './interrupt';
+import { breakOff, interrupt, stopAt } from './interrupt';
 import { begin, maintain, trustOf } from './trusted-devices';
 import { World } from './world';
 
@@ -296,6 +296,9 @@ test('a chat is read on while its files are refused for now, and while they go u
   await boris.transport.send(chatId, 'один');
   expect(await anna.read(chatId)).toEqual(['один']);
   world.service.faults!.clear();
+  const reconnect = breakOff(anna, /attachments\/[^/]+$/);
+  expect(await anna.transport.history(chatId)).not.toHaveProperty('failure');
+  reconnect();
 
   const upload = stopAt(anna, /^before PUT .*attachments/);
   await boris.transport.send(chatId, 'два');
