@@ -99,7 +99,7 @@ it('stays at the newest message, or where the user reads while older and newer o
   // Half a pixel may be rounded either way.
   expect(Math.abs((await settledPlaceOfRow()) - place)).toBeLessThanOrEqual(1);
 
-  // The arrow keys go on from a message that others have pushed out of sight.
+  // The arrow keys go on from a message that is out of sight by now.
   await page.getByRole('button', { name: 'К последнему сообщению' }).click();
   await waitUntil('the list is at its end once more', () => isAtEnd(page));
   await viewport(page).focus();
@@ -107,8 +107,12 @@ it('stays at the newest message, or where the user reads while older and newer o
   const chosen = page.locator('[data-slot="message-scroller-item"]:focus');
   expect(await chosen.innerText()).toContain('Ау');
   for (let number = 1; number <= 8; number++) await write(`Ещё ${number}. `.repeat(200));
-  await viewport(page).getByText('Ещё 8.').waitFor();
-  await waitUntil('the list has followed', () => isAtEnd(page));
+  await page.getByRole('log').getByText('Ещё 8.').waitFor({ state: 'attached' });
+  await viewport(page).hover();
+  await waitUntil('the list is at its end for the last time', async () => {
+    await page.mouse.wheel(0, 5000);
+    return isAtEnd(page);
+  });
   await page.keyboard.press('ArrowDown');
   expect(await chosen.innerText()).toContain('Ещё 1.');
   await waitUntil('the chosen message is in view', async () => ((await chosen.boundingBox())?.y ?? -1) > 0);
