@@ -33,7 +33,7 @@ export class CryptoCoordination {
   readonly enrollment: Queue = new Map();
   /** By account and chat. */
   readonly uploads = new Map<string, RunningUpload>();
-  /** By account, and by account and chat: attachment sends and resumptions. */
+  /** By account and chat: attachment sends and resumptions. */
   readonly attachments: Queue = new Map();
   /** By account: all its interrupted uploads, which go on one after another. */
   readonly resumptions = new Map<string, Promise<unknown>>();
