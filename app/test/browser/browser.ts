@@ -7,7 +7,7 @@ import { HEADLESS_ENGINE, PATIENCE_MS } from '../support/application';
 
 /** One person's browser: its profile outlives what is started on it. */
 export class BrowserProfile {
-  readonly #folder = mkdtempSync(join(tmpdir(), 'nadri-browser-'));
+  readonly folder = mkdtempSync(join(tmpdir(), 'nadri-browser-'));
   #context: BrowserContext | undefined;
 
   /** The lighter engine shows no notifications, and only one with a screen lets the user click them. */
@@ -24,7 +24,7 @@ export class BrowserProfile {
   async start(): Promise<BrowserContext> {
     const { NADRI_BROWSER: setting, PATH: path } = process.env;
     const isLighter = this.engine === 'lighter' && !setting && existsSync(HEADLESS_ENGINE);
-    this.#context = await chromium.launchPersistentContext(this.#folder, {
+    this.#context = await chromium.launchPersistentContext(this.folder, {
       executablePath: isLighter ? HEADLESS_ENGINE : findBrowser({ setting, path }),
       headless: this.engine !== 'on screen',
       args: [
@@ -47,6 +47,6 @@ export class BrowserProfile {
 
   async remove(): Promise<void> {
     await this.close();
-    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 5 });
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { invokeCore } from '@nadri/e2ee-crypto/node';
-import type { LocalService } from '@nadri/local-service';
+import type { LocalService, LocalServiceOptions } from '@nadri/local-service';
 import { startTestService, TestClient } from '@nadri/local-service/testing/client';
 import { buildCore } from '../../../packages/e2ee-crypto/build.mjs';
 import { coreHere } from '../../src/e2ee/core-here';
@@ -13,7 +13,7 @@ import { TestCipher } from '../../src/e2ee/testing/test-cipher';
 import { createGroup } from './device';
 import { Installation } from './installation';
 
-interface WorldOptions {
+interface WorldOptions extends Pick<Partial<LocalServiceOptions>, 'port' | 'webFolder'> {
   withCoreProgram?: boolean;
   /** Where weeks pass, nobody signs in again for each of them. */
   accessTokenSeconds?: number;

@@ -37,6 +37,11 @@ export class RunningDevice extends PageDevice<RunningApplication> {
     return device;
   }
 
+  /** Where it stores everything. */
+  get folder(): string {
+    return this.#installation.folder;
+  }
+
   get application(): RunningApplication {
     return this.host;
   }
