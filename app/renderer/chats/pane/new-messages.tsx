@@ -2,7 +2,6 @@ import { API_ORIGIN } from '@nadri/shared/configuration';
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
-
 import { pageSignals } from '../../core/page-signals';
 import { deviceProofNow } from '../../e2ee/coordination';
 import { describeMessagePreview } from '../../messages/describe-message-preview';
