@@ -54,10 +54,19 @@ async function withService(work: () => Promise<void>): Promise<void> {
 async function measureBrowser(size: Size): Promise<void> {
   const profile = new BrowserProfile();
   cpSync(dataOf(folder, size, 'browser'), profile.folder, { recursive: true });
-  const page = await (await profile.open()).newPage();
-  await page.addInitScript(NOTE_LIST);
-  await page.goto(`http://127.0.0.1:${PORT}`);
-  note(size, 'Browser: until the list is there, ms', await awaitList(page));
+  // It would go on showing the pages that the account was made with.
+  rmSync(join(profile.folder, 'Default/Service Worker'), { recursive: true });
+  const start = async () => {
+    const page = await (await profile.open()).newPage();
+    await page.addInitScript(NOTE_LIST);
+    await page.goto(`http://127.0.0.1:${PORT}`);
+    return { page, listAfter: await awaitList(page) };
+  };
+  const { page } = await start();
+  await page.evaluate('navigator.serviceWorker.ready.then(() => {})');
+  await setTimeout(SETTLING_MS);
+  await profile.close();
+  note(size, 'Browser: until the list is there, ms', (await start()).listAfter);
   await profile.remove();
 }
 
