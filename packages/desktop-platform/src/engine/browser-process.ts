@@ -17,7 +17,7 @@ const SILENCED_HOSTS = ['accounts.google.com', 'update.googleapis.com', 'clients
 const QUIET_WINDOWS = '--test-type';
 
 /** How long an engine may take to end: killed sooner, it loses what pages have stored in the last seconds. */
-const END_MS = 10_000;
+const END_MS = 20_000;
 
 /** How long a call of the program may wait for the running engine: after 20 seconds it would kill it as hung. */
 const CALL_MS = 18_000;
