@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
-import { join, relative } from 'node:path';
+import { join } from 'node:path';
 import { buildAll } from './build.mjs';
 import { checkAll } from './check.mjs';
 import { ensureNodeModules, ensureSystemPackages, root } from './setup.mjs';
@@ -17,15 +17,14 @@ const cache = join(root, '.cache');
 mkdirSync(cache, { recursive: true });
 const totals = { passed: 0, failed: 0, skipped: 0 };
 const failures = [];
-let isGood = true;
 let runs = 0;
 
 const projects = (...names) => names.flatMap((name) => ['--project', name]);
 
 async function run(...args) {
-  const report = join(cache, `test-report-${++runs}.json`);
-  rmSync(report, { force: true });
-  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
+  const summary = join(cache, `test-summary-${++runs}.json`);
+  rmSync(summary, { force: true });
+  const reporters = ['--reporter=default', `--reporter=${join(root, 'scripts/test-summary.ts')}`];
   const vitest = spawn(join(root, 'node_modules/.bin/vitest'), ['run', ...reporters, ...args], {
     cwd: root,
     // Two may run side by side, and on a terminal each would write over the other's lines.
@@ -34,27 +33,19 @@ async function run(...args) {
       ...process.env,
       // Building the pages has set it to "production" for this process.
       NODE_ENV: 'test',
+      NADRI_TEST_SUMMARY: summary,
       ...(selection.length === 0 && { NADRI_TEST_WHOLE_SUITE: '1' }),
     },
   });
   vitest.stdout?.pipe(process.stdout, { end: false });
   const [code] = await once(vitest, 'close');
-  if (code !== 0) isGood = false;
-  if (!existsSync(report)) {
-    failures.push('Vitest left no report.');
-    isGood = false;
-    return;
-  }
-  const counts = JSON.parse(readFileSync(report, 'utf8'));
-  totals.passed += counts.numPassedTests;
-  totals.failed += counts.numFailedTests;
-  totals.skipped += counts.numPendingTests;
-  for (const file of counts.testResults) {
-    const failed = file.assertionResults.filter(({ status }) => status === 'failed');
-    const name = relative(root, file.name);
-    failures.push(...failed.map((test) => `${name} > ${test.fullName}\n${test.failureMessages.join('\n')}`));
-    if (file.status === 'failed' && failed.length === 0) failures.push(`${name}\n${file.message}`);
-  }
+  const result = existsSync(summary)
+    ? JSON.parse(readFileSync(summary, 'utf8'))
+    : { failures: [`Vitest left no summary: ${args.join(' ')}`] };
+  for (const name of Object.keys(totals)) totals[name] += result[name] ?? 0;
+  failures.push(...result.failures);
+  if (code !== 0 && result.failures.length === 0)
+    failures.push(`Vitest ended with ${code}: ${args.join(' ')}`);
 }
 
 const systemPackages = ensureSystemPackages({ tests: true });
@@ -83,4 +74,4 @@ if (selection.length > 0) {
 // Once more at the end: of a long log often only that is kept.
 for (const failure of failures) console.log(`FAILED ${failure}\n`);
 console.log(`${totals.passed} passed, ${totals.failed} failed, ${totals.skipped} skipped`);
-process.exit(isGood && totals.passed > 0 ? 0 : 1);
+process.exit(failures.length === 0 && totals.passed > 0 ? 0 : 1);

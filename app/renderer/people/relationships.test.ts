@@ -131,11 +131,15 @@ test('no poll begins while the last one waits for its response', async () => {
   stop();
 });
 
-test('a response without requests changes nothing', async () => {
-  listed.requests = undefined as never;
+test('a poll that fails changes nothing', async () => {
+  listed.requests = [REQUEST];
   const stop = open().start();
   await settled();
+  refreshChats.mockClear();
+  chatsApi.listConversationRequests.mockRejectedValueOnce(new Error('The response has another form'));
+  await vi.advanceTimersByTimeAsync(20_000);
   stop();
+  expect(chatsApi.listConversationRequests).toHaveBeenCalledTimes(3);
   expect(refreshChats).not.toHaveBeenCalled();
 });
 

@@ -47,6 +47,7 @@ test('a list must be there, and goes without entries that no screen could show',
   for (const body of ['<html>', {}, { chats: null }]) {
     service.respond = () => ({ body });
     await expect(chats.getChats()).rejects.toThrow();
+    await expect(chats.listConversationRequests()).rejects.toThrow();
     await expect(createCommunitiesClient(service.origin).getCommunities()).rejects.toThrow();
   }
   const good = { id: 'a', title: 'Анна', lastMessagePreview: null };
