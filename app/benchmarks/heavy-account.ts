@@ -19,6 +19,7 @@ import { processorTimes } from './processor-times';
 const folder = join(import.meta.dirname, '../../.cache/heavy-account');
 const starts = Number(process.argv[2] ?? 3);
 const SETTLING_MS = 10_000;
+const BEFORE_BACKUP_MS = 3000;
 const PAUSE_MS = 700;
 const ROUNDS = 4;
 const CHATS = 3;
@@ -79,7 +80,8 @@ async function measureDesktop(size: Size): Promise<void> {
   });
   await page.setViewportSize({ width: 1280, height: 800 });
   await awaitList(page);
-  await setTimeout(SETTLING_MS);
+  // The backup begins some seconds later, and belongs to the first minute.
+  await setTimeout(BEFORE_BACKUP_MS);
   const spent = () => [...processorTimes().values()].reduce((sum, seconds) => sum + seconds, 0);
   for (const minute of ['The first minute', 'The second']) {
     const before = spent();
