@@ -244,8 +244,8 @@ export class DeviceLink extends AnswerMemory {
     const label = `${method} ${withoutQuery(path).replace(LABELLED_ID, ':id')}`;
     // The text that is signed must be the text that is sent, whatever the caller does with the object meanwhile.
     const text = body && JSON.stringify(body);
-    const headers = await withCryptoTiming(`proof.${label}`, ids, () =>
-      this.proofHeaders(method, path, body, proof, expectedIdentity),
+    const headers = await withCryptoTiming(`proof.${label}`, ids, async () =>
+      proof ? this.proofHeaders(method, path, text, ids, expectedIdentity) : this.headers(),
     );
 
     const uploadChatId = method === 'POST' && UPLOAD_PATH.exec(path)?.[1];
@@ -269,13 +269,7 @@ export class DeviceLink extends AnswerMemory {
     return answer;
   }
 
-  async proofHeaders(
-    method: RequestMethod,
-    path: string,
-    body?: RequestBody,
-    proof = true,
-    expectedIdentity?: DeviceIdentity,
-  ): Promise<Record<string, string>> {
+  private headers(): Record<string, string> {
     const headers: Record<string, string> = {
       'Content-Type': 'application/json',
       ...cryptoCapabilityHeaders,
@@ -284,11 +278,21 @@ export class DeviceLink extends AnswerMemory {
     if (observation) headers['X-Nadri-Client-Observation'] = observation;
     const token = this.runtime.getToken();
     if (token) headers['Authorization'] = `Bearer ${token}`;
-    if (!proof) return headers;
+    return headers;
+  }
 
+  /** Signs for a request with this text as its body. */
+  async proofHeaders(
+    method: RequestMethod,
+    path: string,
+    body = '{}',
+    ids: Partial<ReturnType<typeof idsOf>> = {},
+    expectedIdentity?: DeviceIdentity,
+  ): Promise<Record<string, string>> {
+    const headers = this.headers();
     const timestamp = deviceProofNow(this.baseUrl);
     const nonce = crypto.randomUUID().replaceAll('-', '');
-    const bodyHash = await sha(body ? JSON.stringify(body) : '{}');
+    const bodyHash = await sha(body);
     const text = deviceRequestText({ method, path: withoutQuery(path), bodyHash, timestamp, nonce });
     const { id, signature } = await this.store.device_proof({
       bytes: encodeSignedText(text),
@@ -296,7 +300,7 @@ export class DeviceLink extends AnswerMemory {
         expectedDeviceId: expectedIdentity.id,
         expectedPublicKey: expectedIdentity.publicKey,
       }),
-      ...idsOf(body),
+      ...ids,
     });
     headers['X-Crypto-Device-Id'] = id;
     headers['X-Crypto-Timestamp'] = String(timestamp);

@@ -212,12 +212,7 @@ function MaterialsPanel({ materials, names, onJump }: PanelProps) {
       {category === 'photos' && !isEmpty && (
         <ul className={styles.photos}>
           {attachments.map((item) => (
-            <SharedImageTile
-              key={`${item.messageId}:${item.id}`}
-              item={item}
-              viewerMedia={viewerMedia}
-              onJump={onJump}
-            />
+            <SharedImageTile key={keyOf(item)} item={item} viewerMedia={viewerMedia} onJump={onJump} />
           ))}
         </ul>
       )}
@@ -225,7 +220,7 @@ function MaterialsPanel({ materials, names, onJump }: PanelProps) {
         <ul className={styles.videos}>
           {attachments.map((item) => (
             <SharedCard
-              key={`${item.messageId}:${item.id}`}
+              key={keyOf(item)}
               item={item}
               detail={item.duration ? formatMediaDuration(item.duration) : undefined}
               title={shownFileName(item.originalName)}
@@ -239,12 +234,7 @@ function MaterialsPanel({ materials, names, onJump }: PanelProps) {
       {(category === 'audio' || category === 'files') && !isEmpty && (
         <ul className={styles.rows}>
           {attachments.map((item) => (
-            <SharedCard
-              key={`${item.messageId}:${item.id}`}
-              item={item}
-              detail={audioDetail(item)}
-              onJump={onJump}
-            >
+            <SharedCard key={keyOf(item)} item={item} detail={audioDetail(item)} onJump={onJump}>
               <MessageAttachments attachments={[item]} messageId={item.messageId} own={false} />
             </SharedCard>
           ))}
@@ -254,7 +244,7 @@ function MaterialsPanel({ materials, names, onJump }: PanelProps) {
         <ul className={styles.rows}>
           {items.filter(isSharedLinkItem).map((item) => (
             <SharedLink
-              key={`${item.messageId}:${item.id}`}
+              key={keyOf(item)}
               item={item}
               onOpen={() => void opening.run(async () => openLink(item.url))}
               onJump={onJump}
@@ -276,6 +266,9 @@ function audioDetail({ type, artist, duration }: SharedAttachment): string | und
   const kind = type === 'voice' ? 'Голосовое сообщение' : artist || 'Исполнитель не указан';
   return duration ? `${kind} · ${formatMediaDuration(duration)}` : kind;
 }
+
+/** Another message's file may claim the same id. */
+const keyOf = ({ messageId, id }: SharedContentItem): string => `${messageId}:${id}`;
 
 const originOf = ({ authorDisplayName, createdAt }: SharedContentItem): string =>
   `${authorDisplayName} · ${materialDateFormat.format(new Date(createdAt))}`;
