@@ -332,7 +332,7 @@ export class DirectCallController implements AccountPart {
     const mediaConnected = state.mediaConnected || media.mediaConnected === true;
     const connectedAt = Date.parse(media.connectedAt ?? '');
     this.update({ mediaConnected, ...(Number.isFinite(connectedAt) && { connectedAt }) });
-    const finalResult = (result as CallResult | undefined) ?? resultOf(reason, mediaConnected);
+    const finalResult = result ?? resultOf(reason, mediaConnected);
     const isFailure = finalResult === 'failed' || finalResult === 'connection_failed';
     // The two have talked, and the call history says so, too.
     if (isFailure && mediaConnected) this.finalize('ended', 'interrupted', reason);

@@ -1,9 +1,9 @@
 import type { ChatCryptoMode, ChatsClient } from '@nadri/api-client';
-import { callHistoryLabel, isMissedIncomingCall } from '@nadri/shared/calls/call-record';
+import { type CallRecord, callHistoryLabel, isMissedIncomingCall } from '@nadri/shared/calls/call-record';
 import { messagePreviewText } from '@nadri/shared/chat/message-content';
 import type { Message } from '../content/message';
 import { readMentions } from '../content/peer-records';
-import { callMessage, readCall, readPlainMessage } from '../content/plain-messages';
+import { callMessage, readPlainMessage } from '../content/plain-messages';
 import type { AccountPart } from '../core/account-part';
 import type { RealtimeClient } from '../core/realtime-client';
 import type {
@@ -106,7 +106,7 @@ export class ChatEvents implements AccountPart {
           this.services.readByOthers.raise(chatId, lastReadAt);
         conversations.peek(chatId)?.history.readByOther(lastReadAt);
       },
-      'call:history_updated': (event) => this.call(event),
+      'call:history_updated': (call) => this.call(call),
       'mention:new': plain((event) => this.mention(event)),
       'mls:event': ({ chatId, sequence }) => this.protectedEvent(chatId, sequence),
       'chat:updated': ({ chatId }) => {
@@ -265,16 +265,13 @@ export class ChatEvents implements AccountPart {
 
   // Calls
 
-  private call(event: unknown): void {
+  private call(call: CallRecord): void {
     const { userId, list, conversations, notifier, isVisible } = this.services;
-    const call = readCall(event);
-    if (!call) return;
-    const { id, chatId, startedAt, endedAt, ...rest } = call;
+    const { id, chatId, startedAt, endedAt } = call;
     if (endedAt) conversations.peek(chatId)?.history.receiveCall(callMessage(call));
     if (!this.seenCalls.add(id)) return;
-    const record = { id, chatId, startedAt, ...rest, ...(endedAt && { endedAt }) };
-    const isUnread = isMissedIncomingCall(record, userId) && !isVisible(chatId);
-    const preview = callHistoryLabel(record, userId);
+    const isUnread = isMissedIncomingCall(call, userId) && !isVisible(chatId);
+    const preview = callHistoryLabel(call, userId);
     if (!list.noteLatest(chatId, { preview, at: startedAt, isUnread })) void list.refresh();
     list.noteCall(chatId, { lastMessagePreview: preview, lastMessageAt: startedAt });
     if (isUnread) notifier.missedCall(call, list.find(chatId)?.title);

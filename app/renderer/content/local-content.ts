@@ -1,3 +1,4 @@
+import type { MessageSearchPage } from '@nadri/api-client';
 import {
   extractLinks,
   type FoundLink,
@@ -18,12 +19,7 @@ export interface LocalMessage {
   attachments?: MessageAttachment[];
 }
 
-export interface MessageSearchResult {
-  messageId: string;
-  fragment: string;
-  author: { id: string; displayName: string };
-  createdAt: string;
-}
+export type MessageSearchResult = MessageSearchPage['results'][number];
 
 interface SharedItemSource {
   messageId: string;

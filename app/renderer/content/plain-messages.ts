@@ -1,9 +1,11 @@
-import type { Attachment, CallRecord, DeliveryStatus, Mention, PinnedMessage } from '@nadri/api-client';
+import type { Attachment, CallRecord, DeliveryStatus, Mention } from '@nadri/api-client';
+import { callRecord, reactions } from '@nadri/api-client/chat-records';
 import {
   flag,
   id,
   listOf,
   or,
+  type Read,
   type Reader,
   record,
   string,
@@ -12,7 +14,6 @@ import {
   time,
   USELESS,
 } from '@nadri/api-client/reading';
-import { reactions } from '@nadri/api-client/record-readers';
 import { isPlainRecord } from '@nadri/shared/values';
 import type { SharedContentItem } from './local-content';
 import type { Message } from './message';
@@ -42,7 +43,7 @@ export function readPlainMessage(
   const { createdAt, editedAt, deliveryStatus, clientMessageId } = value;
   if (!isTime(createdAt)) return null;
   const isDeleted = value['isDeleted'] === true;
-  const call = value['eventType'] === 'call' ? readCall(value['call']) : null;
+  const call = value['eventType'] === 'call' ? or(callRecord, null)(value['call']) : null;
   if (value['eventType'] === 'call' && !call) return null;
   return {
     id,
@@ -73,7 +74,7 @@ export function readMessagePage(messages: unknown): Message[] {
   return messages.flatMap((one) => readPlainMessage(one) ?? []).reverse();
 }
 
-export const pinnedMessage = record<PinnedMessage>({
+export const pinnedMessage = record({
   messageId: id,
   pinnedByUserId: text,
   pinnedAt: time,
@@ -81,9 +82,10 @@ export const pinnedMessage = record<PinnedMessage>({
   text: textOrNull,
   senderId: text,
   senderDisplayName: text,
-  attachments: readAttachments as Reader<Attachment[]>,
+  attachments: readAttachments,
   replyQuote: readReplyQuote,
 });
+export interface PinnedMessage extends Read<typeof pinnedMessage> {}
 
 const sharedFrom = { messageId: id, authorId: text, authorDisplayName: text, createdAt: time };
 const sharedLink = record({ ...sharedFrom, id, url: id, domain: string });
@@ -99,24 +101,6 @@ export const sharedPage = record({
   nextCursor: textOrNull,
   hasMore: flag,
 });
-
-export function readCall(value: unknown): CallRecord | null {
-  if (!isPlainRecord(value)) return null;
-  const { id, chatId, callerId, calleeId, status, startedAt, endedAt, duration, connectedAt } = value;
-  const texts = [id, chatId, callerId, calleeId, status];
-  if (!texts.every((text) => typeof text === 'string') || !isTime(startedAt)) return null;
-  return {
-    ...(Object.fromEntries(Object.entries({ id, chatId, callerId, calleeId, status })) as Pick<
-      CallRecord,
-      'id' | 'chatId' | 'callerId' | 'calleeId' | 'status'
-    >),
-    startedAt,
-    endedAt: isTime(endedAt) ? endedAt : null,
-    mediaConnected: value['mediaConnected'] === true,
-    ...(typeof duration === 'number' && { duration }),
-    ...(isTime(connectedAt) && { connectedAt }),
-  };
-}
 
 /** An ended call as a row of its chat. */
 export function callMessage(call: CallRecord): Message {

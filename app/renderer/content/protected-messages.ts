@@ -1,7 +1,8 @@
-import type { PinnedMessage, Reaction, ReplyQuote } from '@nadri/api-client';
+import type { Reaction, ReplyQuote } from '@nadri/api-client';
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import { isSameMessage, type Message } from './message';
 import { readForward, readMentions, readReplyQuote } from './peer-records';
+import type { PinnedMessage } from './plain-messages';
 import { readEncryptedAttachment } from './register-encrypted-attachment';
 
 type ReadableMessage = HistoryMessage & { senderUserId: string };
@@ -133,7 +134,7 @@ export class ProtectedMessages {
           text: message.text,
           senderId: message.senderId,
           senderDisplayName: this.person(message.senderId).displayName,
-          attachments: (message.attachments ?? []) as PinnedMessage['attachments'],
+          attachments: message.attachments ?? [],
           replyQuote: message.replyQuote ?? null,
         },
       ];

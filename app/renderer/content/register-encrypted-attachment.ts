@@ -1,33 +1,11 @@
+import type { Attachment } from '@nadri/api-client';
 import { applicationFingerprint } from '@nadri/shared/e2ee/application-fingerprint';
 import { type AttachmentEnvelope, validateAttachments } from '@nadri/shared/e2ee/attachment-envelope';
 import { attachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
 import { withoutDirectionMarks } from './direction-marks';
 
 /** An attachment as the pages hold it, whether the service listed it or its envelope came with a protected message. */
-export interface MessageAttachment {
-  id: string;
-  fileName: string;
-  originalName: string;
-  mimeType: string;
-  size: number;
-  type: 'image' | 'video' | 'audio' | 'voice' | 'file';
-  displayMode: 'media' | 'file';
-  url: string;
-  width?: number | null;
-  height?: number | null;
-  duration?: number | null;
-  title?: string | null;
-  artist?: string | null;
-  album?: string | null;
-  waveform?: number[] | null;
-  coverUrl?: string | null;
-  playbackUrl?: string | null;
-  posterUrl?: string | null;
-  processingStatus?: 'pending' | 'processing' | 'ready' | 'failed' | null;
-  processingFailureKind?: string | null;
-  /** The service has lost the file. */
-  missingAt?: string | null;
-}
+export interface MessageAttachment extends Attachment {}
 
 /** Makes an encrypted attachment, and its thumbnail, available under download addresses. */
 export function registerEncryptedAttachment(

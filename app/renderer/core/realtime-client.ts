@@ -3,6 +3,7 @@ import {
   id,
   listIn,
   optional,
+  type Read,
   type Reader,
   readAnswer,
   record,
@@ -21,7 +22,6 @@ import {
   type RealtimeEventName,
   type RealtimeEvents,
   type RealtimeListener,
-  type VoiceConnection,
   type VoicePresenceSnapshot,
   voiceConnection,
   voiceSnapshot,
@@ -55,15 +55,12 @@ export interface ChatResult extends Result {
   chatId: string;
 }
 
-export interface VoiceConnectResult extends Result {
-  connection?: VoiceConnection;
-}
-
-const connectResult = record<VoiceConnectResult>({
+const connectResult = record({
   ok: flag,
   error: optional(string),
   connection: optional(voiceConnection),
 });
+export type VoiceConnectResult = Read<typeof connectResult>;
 
 type VoiceModerationType = 'mute' | 'move' | 'disconnect';
 

@@ -1,4 +1,5 @@
-import type { CallRecord, CallStatus, ContentFormat, MessageRecord } from '@nadri/api-client';
+import type { MessageRecord } from '@nadri/api-client';
+import { callRecord } from '@nadri/api-client/chat-records';
 import {
   amount,
   anything,
@@ -8,6 +9,7 @@ import {
   listOf,
   optional,
   or,
+  type Read,
   type Reader,
   record,
   string,
@@ -15,43 +17,17 @@ import {
   textOrNull,
   time,
 } from '@nadri/api-client/reading';
+import type { CallResult } from '@nadri/shared/calls/call-record';
 import type { TelemetryTraceSnapshot } from './connection-trace';
 
-export interface VoiceParticipant {
-  userId: string;
-  displayName: string;
-  avatarUrl: string | null;
-  muted: boolean;
-  deafened: boolean;
-  serverMuted: boolean;
-  reconnecting: boolean;
-  screenShareActive: boolean;
-  roleName?: string;
-  roleColor?: string;
-}
-
-/** The user's own place in a voice channel. */
-export interface VoiceConnection {
-  channelId: string;
-  communityId: string;
-  channelName: string;
-  communityName: string;
-  serverMuted: boolean;
-}
-
-/** Who is in a voice channel; an empty list means that the channel emptied. */
-export interface VoiceChannelPresence {
-  channelId: string;
-  communityId: string;
-  participants: VoiceParticipant[];
-}
-
-export interface VoicePresenceSnapshot {
-  channels: VoiceChannelPresence[];
-  current?: { channelId: string };
-  /** Voice sessions of this user under other sign-ins. */
-  otherVoiceSessionIds?: string[];
-}
+const inChat = { chatId: id };
+const ofMessage = { ...inChat, messageId: id };
+const ofChat = record(inChat);
+const ofPerson = record({ userId: id });
+const ofCommunity = record({ communityId: id });
+const ofCall = { callId: id };
+const typing = record({ ...inChat, userId: id });
+const aboutMessage = record(ofMessage);
 
 export type NewMessageEvent = Omit<MessageRecord, 'id'> & {
   messageId: string;
@@ -60,62 +36,152 @@ export type NewMessageEvent = Omit<MessageRecord, 'id'> & {
   communityId?: string;
 };
 
-interface ChatEvent {
-  chatId: string;
-}
+export type MessageUpdatedEvent = Read<typeof aboutMessage> &
+  Pick<MessageRecord, 'text' | 'contentFormat' | 'linkPreviewDisabled' | 'mentions'> & { editedAt: string };
 
-interface MessageEvent extends ChatEvent {
-  messageId: string;
-}
+const mention = record({
+  ...ofMessage,
+  senderId: text,
+  senderDisplayName: text,
+  communityName: optional(string),
+  channelName: optional(string),
+  text,
+});
+export interface MentionEvent extends Read<typeof mention> {}
 
-export interface MessageUpdatedEvent extends MessageEvent {
-  text: string | null;
-  contentFormat?: ContentFormat;
-  linkPreviewDisabled?: boolean;
-  editedAt: string;
-  mentions?: MessageRecord['mentions'];
-}
+const voiceParticipant = record({
+  userId: id,
+  displayName: text,
+  avatarUrl: textOrNull,
+  muted: flag,
+  deafened: flag,
+  serverMuted: flag,
+  reconnecting: flag,
+  screenShareActive: flag,
+  roleName: optional(string),
+  roleColor: optional(string),
+});
+export interface VoiceParticipant extends Read<typeof voiceParticipant> {}
 
-export interface MentionEvent extends MessageEvent {
-  senderId: string;
-  senderDisplayName: string;
-  communityName?: string;
-  channelName?: string;
-  text: string;
-}
+/** Who is in a voice channel; an empty list means that the channel emptied. */
+const voicePresence = record({
+  channelId: id,
+  communityId: text,
+  participants: listIn(voiceParticipant),
+});
+export interface VoiceChannelPresence extends Read<typeof voicePresence> {}
 
-export interface IncomingCallEvent {
-  callId: string;
-  chatId: string;
-  peerUserId: string;
-  peerDisplayName: string;
-  peerAvatarUrl: string | null;
-  trace?: TelemetryTraceSnapshot;
-}
+/** The user's own place in a voice channel. */
+export const voiceConnection = record({
+  channelId: id,
+  communityId: id,
+  channelName: text,
+  communityName: text,
+  serverMuted: flag,
+});
+export interface VoiceConnection extends Read<typeof voiceConnection> {}
+
+export const voiceSnapshot = record({
+  channels: listIn(voicePresence),
+  current: optional(record({ channelId: id })),
+  /** Voice sessions of this user under other sign-ins. */
+  otherVoiceSessionIds: optional(listOf(id)),
+});
+export interface VoicePresenceSnapshot extends Read<typeof voiceSnapshot> {}
+
+const voiceCommand = record({ type: text, channelId: id, requestId: id });
+export interface VoiceModerationCommand extends Read<typeof voiceCommand> {}
+
+const incomingCall = record({
+  ...ofCall,
+  ...inChat,
+  peerUserId: id,
+  peerDisplayName: text,
+  peerAvatarUrl: textOrNull,
+  trace: anything as Reader<TelemetryTraceSnapshot | undefined>,
+});
+export interface IncomingCallEvent extends Read<typeof incomingCall> {}
 
 export interface CallSignal {
   description?: { type: string; sdp?: string };
   candidate?: { candidate?: string; sdpMid?: string | null; sdpMLineIndex?: number | null };
 }
 
-export interface CallEndedEvent {
-  callId: string;
+const endedCall = record({
+  ...ofCall,
   /** The call went on elsewhere: nothing is shown of its end. */
-  dismissed?: boolean;
-  reason: string;
-  result?: CallStatus;
-  mediaConnected?: boolean;
-  connectedAt?: string;
-}
+  dismissed: optional(flag),
+  reason: text,
+  result: optional(id as Reader<CallResult>),
+  mediaConnected: optional(flag),
+  connectedAt: optional(string),
+});
+export interface CallEndedEvent extends Read<typeof endedCall> {}
 
-export interface VoiceModerationCommand {
-  type: string;
-  channelId: string;
-  requestId: string;
-}
+/**
+ * The service's events that are handed on, each under its own name; one that can't be read is dropped. Messages and
+ * signals are read where they are used.
+ */
+export const FORWARDED_EVENTS = {
+  pong: anything,
+  'presence:me': anything,
+  'presence:list': anything,
+  'presence:user_online': ofPerson,
+  'presence:user_offline': ofPerson,
+  'typing:start': typing,
+  'typing:stop': typing,
+  'message:new': aboutMessage as Reader<NewMessageEvent>,
+  /** A protected chat has a new encrypted event. */
+  'mls:event': record({ ...inChat, sequence: amount }),
+  /** A new device asks for the encrypted history. */
+  'crypto:device-transfer': anything,
+  'mention:new': mention,
+  'message:delivered': record({ ...inChat, messageIds: listIn(id) }),
+  'chat:read': record({ ...inChat, userId: id, lastReadAt: time }),
+  'draft:changed': ofChat,
+  'chat:updated': ofChat,
+  'chat:removed': ofChat,
+  'message:updated': aboutMessage as Reader<MessageUpdatedEvent>,
+  'message:deleted': aboutMessage,
+  'reaction:added': aboutMessage,
+  'reaction:removed': aboutMessage,
+  'message:pinned': aboutMessage,
+  'message:unpinned': aboutMessage,
 
-/** What the realtime client hands on to its listeners, each under the service's own name. */
-export interface RealtimeEvents {
+  'community:updated': ofCommunity,
+  'community:removed': ofCommunity,
+  'community:deleted': ofCommunity,
+  'community:notification-settings:updated': record({ communityId: id, channelId: optional(id) }),
+
+  'voice:snapshot': voiceSnapshot,
+  'voice:participants': voicePresence,
+  'voice:connected': anything,
+  'voice:disconnected': record({ reason: or(id, ''), voiceSessionId: text }),
+  'voice:moderation:state': record({ serverMuted: flag }),
+  'voice:moderation:command': voiceCommand,
+  'voice:moderation:error': record({ error: text }),
+
+  'call:started': record({ ...ofCall, requestId: id }),
+  'call:incoming': incomingCall,
+  'call:accepted': record(ofCall),
+  'call:signal': record(ofCall) as Reader<{ callId: string } & CallSignal>,
+  'call:media-confirmed': record({ ...ofCall, connectedAt: text }),
+  'call:ended': endedCall,
+  'call:failed': record({
+    requestId: id,
+    reason: or(id, 'invalid_request') as Reader<
+      'busy' | 'self_call' | 'privacy' | 'forbidden' | 'invalid_request'
+    >,
+  }),
+  'call:history_updated': callRecord,
+};
+
+type ForwardedEvents = {
+  [Name in keyof typeof FORWARDED_EVENTS]: Read<(typeof FORWARDED_EVENTS)[Name]>;
+};
+
+/** What the realtime client tells its listeners. */
+export interface RealtimeEvents extends ForwardedEvents {
   connect: undefined;
   'realtime:ready': unknown;
   'auth:error': unknown;
@@ -125,169 +191,8 @@ export interface RealtimeEvents {
   disconnect: { reason: string };
   /** The page is about to leave by itself; what is sent now still arrives. */
   closing: undefined;
-  pong: unknown;
-
-  'presence:me': unknown;
-  'presence:list': unknown;
-  'presence:user_online': { userId: string };
-  'presence:user_offline': { userId: string };
-  'typing:start': ChatEvent & { userId: string };
-  'typing:stop': ChatEvent & { userId: string };
-  'message:new': NewMessageEvent;
-  /** A protected chat has a new encrypted event. */
-  'mls:event': ChatEvent & { sequence: number };
-  /** A new device asks for the encrypted history. */
-  'crypto:device-transfer': unknown;
-  'mention:new': MentionEvent;
-  'message:delivered': ChatEvent & { messageIds: string[] };
-  'chat:read': ChatEvent & { userId: string; lastReadAt: string };
-  'draft:changed': ChatEvent;
-  'chat:updated': ChatEvent;
-  'chat:removed': ChatEvent;
-  'message:updated': MessageUpdatedEvent;
-  'message:deleted': MessageEvent;
-  'reaction:added': MessageEvent;
-  'reaction:removed': MessageEvent;
-  'message:pinned': MessageEvent;
-  'message:unpinned': MessageEvent;
-
-  'community:updated': { communityId: string };
-  'community:removed': { communityId: string };
-  'community:deleted': { communityId: string };
-  'community:notification-settings:updated': { communityId: string; channelId?: string };
-
-  'voice:snapshot': VoicePresenceSnapshot;
-  'voice:participants': VoiceChannelPresence;
-  'voice:connected': unknown;
-  'voice:disconnected': { reason: string; voiceSessionId: string };
-  'voice:moderation:state': { serverMuted: boolean };
-  'voice:moderation:command': VoiceModerationCommand;
-  'voice:moderation:error': { error: string };
-
-  'call:started': { requestId: string; callId: string };
-  'call:incoming': IncomingCallEvent;
-  'call:accepted': { callId: string };
-  'call:signal': { callId: string } & CallSignal;
-  'call:media-confirmed': { callId: string; connectedAt: string };
-  'call:ended': CallEndedEvent;
-  'call:failed': {
-    requestId: string;
-    reason: 'busy' | 'self_call' | 'privacy' | 'forbidden' | 'invalid_request';
-  };
-  'call:history_updated': CallRecord;
 }
 
 export type RealtimeEventName = keyof RealtimeEvents;
 
 export type RealtimeListener<Name extends RealtimeEventName> = (payload: RealtimeEvents[Name]) => void;
-
-const inChat = { chatId: id };
-const ofPerson = record({ userId: id });
-const ofCommunity = record({ communityId: id });
-const ofCall = { callId: id };
-const typing = record({ ...inChat, userId: id });
-/** The message itself is read where it is used. */
-const ofMessage = record({ ...inChat, messageId: id }) as Reader<never>;
-
-const voicePresence = record<VoiceChannelPresence>({
-  channelId: id,
-  communityId: text,
-  participants: listIn(
-    record<VoiceParticipant>({
-      userId: id,
-      displayName: text,
-      avatarUrl: textOrNull,
-      muted: flag,
-      deafened: flag,
-      serverMuted: flag,
-      reconnecting: flag,
-      screenShareActive: flag,
-      roleName: optional(string),
-      roleColor: optional(string),
-    }),
-  ),
-});
-
-export const voiceConnection = record<VoiceConnection>({
-  channelId: id,
-  communityId: id,
-  channelName: text,
-  communityName: text,
-  serverMuted: flag,
-});
-
-export const voiceSnapshot = record<VoicePresenceSnapshot>({
-  channels: listIn(voicePresence),
-  current: optional(record({ channelId: id })),
-  otherVoiceSessionIds: optional(listOf(id)),
-});
-
-/** The service's events that are handed on; one that can't be read is dropped. */
-export const FORWARDED_EVENTS = {
-  pong: anything,
-  'presence:me': anything,
-  'presence:list': anything,
-  'presence:user_online': ofPerson,
-  'presence:user_offline': ofPerson,
-  'typing:start': typing,
-  'typing:stop': typing,
-  'message:new': ofMessage,
-  'mls:event': record({ ...inChat, sequence: amount }),
-  'crypto:device-transfer': anything,
-  'mention:new': record<MentionEvent>({
-    ...inChat,
-    messageId: id,
-    senderId: text,
-    senderDisplayName: text,
-    communityName: optional(string),
-    channelName: optional(string),
-    text,
-  }),
-  'message:delivered': record({ ...inChat, messageIds: listIn(id) }),
-  'chat:read': record({ ...inChat, userId: id, lastReadAt: time }),
-  'draft:changed': record(inChat),
-  'chat:updated': record(inChat),
-  'chat:removed': record(inChat),
-  'message:updated': ofMessage,
-  'message:deleted': ofMessage,
-  'reaction:added': ofMessage,
-  'reaction:removed': ofMessage,
-  'message:pinned': ofMessage,
-  'message:unpinned': ofMessage,
-  'community:updated': ofCommunity,
-  'community:removed': ofCommunity,
-  'community:deleted': ofCommunity,
-  'community:notification-settings:updated': record({ communityId: id, channelId: optional(id) }),
-  'voice:snapshot': voiceSnapshot,
-  'voice:participants': voicePresence,
-  'voice:connected': anything,
-  'voice:disconnected': record({ reason: or(id, ''), voiceSessionId: text }),
-  'voice:moderation:state': record({ serverMuted: flag }),
-  'voice:moderation:command': record<VoiceModerationCommand>({ type: text, channelId: id, requestId: id }),
-  'voice:moderation:error': record({ error: text }),
-  'call:started': record({ ...ofCall, requestId: id }),
-  'call:incoming': record<IncomingCallEvent>({
-    ...ofCall,
-    ...inChat,
-    peerUserId: id,
-    peerDisplayName: text,
-    peerAvatarUrl: textOrNull,
-    trace: anything,
-  }),
-  'call:accepted': record(ofCall),
-  'call:signal': record(ofCall),
-  'call:media-confirmed': record({ ...ofCall, connectedAt: text }),
-  'call:ended': record<CallEndedEvent>({
-    ...ofCall,
-    dismissed: optional(flag),
-    reason: text,
-    result: optional(id as Reader<CallStatus>),
-    mediaConnected: optional(flag),
-    connectedAt: optional(string),
-  }),
-  'call:failed': record({
-    requestId: id,
-    reason: or(id, 'invalid_request') as Reader<RealtimeEvents['call:failed']['reason']>,
-  }),
-  'call:history_updated': anything,
-} satisfies { readonly [Name in RealtimeEventName]?: Reader<RealtimeEvents[Name]> };

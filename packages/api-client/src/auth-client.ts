@@ -1,9 +1,9 @@
 import type { LegalDocument } from '@nadri/shared/legal/legal-documents';
 import { ApiClient } from './api-client';
 import { or, readAnswer } from './reading';
-import { legalCatalog, legalStatus, user } from './record-readers';
 import { type Connection, type HeaderMap, JSON_CONTENT_TYPE, sendOnce } from './request';
 import { parseResponse } from './response';
+import { type LegalStatus, legalCatalog, legalStatus, type User, user } from './user-records';
 
 const REFRESH_TIMEOUT_MS = 10_000;
 
@@ -15,40 +15,6 @@ export interface AuthTokens {
 
 export interface RegistrationAnswer extends AuthTokens {
   verificationEmailSent: boolean;
-}
-
-export type DisplayNameMode = 'username' | 'firstName' | 'lastName' | 'fullName';
-
-/** The signed-in account. */
-export interface User {
-  id: string;
-  email: string;
-  name: string;
-  displayName: string;
-  username: string | null;
-  firstName: string | null;
-  lastName: string | null;
-  displayNameMode: DisplayNameMode;
-  phone: string | null;
-  phoneNormalized: string | null;
-  avatarUrl: string | null;
-  avatarAttachmentId: string | null;
-  emailVerifiedAt: string | null;
-}
-
-export type { LegalDocument };
-
-export interface LegalDocumentStatus extends LegalDocument {
-  status: 'accepted' | 'reacceptance_required' | 'not_accepted';
-  acceptedVersion: string | null;
-  acceptedAt: string | null;
-}
-
-export interface LegalStatus {
-  /** False keeps the user at the acceptance screen. */
-  canUseAuthenticatedRuntime: boolean;
-  documents: LegalDocumentStatus[];
-  missingRequiredCodes: string[];
 }
 
 export interface RefreshOptions {

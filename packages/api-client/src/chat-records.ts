@@ -1,60 +1,117 @@
+import type { CallRecord } from '@nadri/shared/calls/call-record';
 import type { LinkPreview } from '@nadri/shared/e2ee/link-preview';
 import type { Attachment } from './attachment-upload';
+import {
+  amount,
+  flag,
+  id,
+  listIn,
+  listOf,
+  number,
+  oneOf,
+  optional,
+  or,
+  type Read,
+  type Reader,
+  record,
+  string,
+  text,
+  textOrNull,
+  time,
+  timeOrNull,
+  USELESS,
+  validTime,
+} from './reading';
+import { person } from './user-records';
 
-export type ChatCryptoMode = 'legacy_plain' | 'e2ee_enrolling' | 'e2ee_required';
-export type ChatRole = 'owner' | 'admin' | 'member';
-export type ContentFormat = 'plain' | 'markdown';
-export type DeliveryStatus = 'sent' | 'delivered' | 'read';
+/* What the service says of chats, as the pages may show it. */
 
-export interface LastSeen {
-  kind: 'unavailable' | 'recent' | 'long_ago' | 'exact';
-  at?: string | null;
-}
+const knownMode = or(oneOf('legacy_plain', 'e2ee_required'), 'e2ee_enrolling');
+export type ChatCryptoMode = Read<typeof knownMode>;
 
-export interface ChatNotificationFields {
-  mutedUntil: string | null;
-  muteIndefinitely: boolean;
+/** A newer mode must not count as plain. */
+export const chatMode: Reader<ChatCryptoMode> = (value) =>
+  typeof value === 'string' ? knownMode(value) : USELESS;
+
+export const lastSeen = record({
+  kind: or(oneOf('recent', 'long_ago', 'exact'), 'unavailable'),
+  at: optional(timeOrNull),
+});
+export interface LastSeen extends Read<typeof lastSeen> {}
+
+export const muteFields = {
+  mutedUntil: timeOrNull,
+  muteIndefinitely: flag,
   /** Whether a mute is in force now. */
-  muted: boolean;
-}
+  muted: flag,
+};
+const mute = record(muteFields);
+export interface MuteFields extends Read<typeof mute> {}
+
+const listedChat = {
+  id,
+  type: or(oneOf('direct'), 'group'),
+  title: text,
+  avatarUrl: textOrNull,
+  searchAliases: optional(listOf(id)),
+  /** The partner of a direct chat. */
+  directUserId: optional(id),
+  directUserLastSeen: optional(or(lastSeen, null)),
+  canAddToGroup: optional(flag),
+  cryptoMode: optional(chatMode),
+  /** Null for protected chats: the service cannot read them. */
+  lastMessagePreview: textOrNull,
+  lastMessageAt: timeOrNull,
+  unreadCount: amount,
+  pinnedAt: timeOrNull,
+  scrollPinnedAt: timeOrNull,
+  ...muteFields,
+};
 
 /** One entry of the chat list. */
-export interface Chat extends ChatNotificationFields {
-  id: string;
-  type: 'direct' | 'group';
-  title: string;
-  avatarUrl: string | null;
-  searchAliases?: string[];
-  /** The partner of a direct chat. */
-  directUserId?: string;
-  directUserLastSeen?: LastSeen | null;
-  canAddToGroup?: boolean;
-  cryptoMode?: ChatCryptoMode;
-  /** Null for protected chats: the service cannot read them. */
-  lastMessagePreview: string | null;
-  lastMessageAt: string | null;
-  unreadCount: number;
-  pinnedAt: string | null;
-  scrollPinnedAt: string | null;
-}
+export const chat = record(listedChat);
+export interface Chat extends Read<typeof chat> {}
 
-export interface ChatParticipant {
-  userId: string;
-  username: string | null;
-  displayName: string;
-  avatarUrl: string | null;
-  role: ChatRole;
-}
+/** What the service made of a change to a chat's entry; the page knows the rest itself. */
+export const changedEntry = or(
+  record({
+    pinnedAt: optional(timeOrNull),
+    scrollPinnedAt: optional(timeOrNull),
+    mutedUntil: optional(timeOrNull),
+    muteIndefinitely: optional(flag),
+    muted: optional(flag),
+  }),
+  {},
+);
+
+const chatRole = or(oneOf('owner', 'admin'), 'member');
+export type ChatRole = Read<typeof chatRole>;
+
+const participant = record({
+  userId: id,
+  username: textOrNull,
+  displayName: text,
+  avatarUrl: textOrNull,
+  role: chatRole,
+});
+export interface ChatParticipant extends Read<typeof participant> {}
 
 /** One chat as its own request returns it. */
-export interface ChatDetails extends Chat {
-  participants: ChatParticipant[];
-  currentUserRole: ChatRole;
-  ownerId: string | null;
-  canInitiateEnrollment?: boolean;
+export const chatDetails = record({
+  ...listedChat,
+  participants: listIn(participant),
+  currentUserRole: chatRole,
+  ownerId: textOrNull,
+  canInitiateEnrollment: optional(flag),
   /** Set for the chat behind a community's text channel. */
-  communityChannel?: { communityId: string; id: string };
-}
+  communityChannel: optional(record({ communityId: id, id })),
+});
+export interface ChatDetails extends Read<typeof chatDetails> {}
+
+// Messages. `content/plain-messages.ts` of the pages reads them.
+
+export type ContentFormat = 'plain' | 'markdown';
+export type DeliveryStatus = 'sent' | 'delivered' | 'read';
 
 export interface Mention {
   type: 'user' | 'role' | 'channel' | 'everyone' | 'here' | 'all';
@@ -68,12 +125,19 @@ export interface Mention {
   sourceText?: string;
 }
 
-export interface Reaction {
-  emoji: string;
-  count: number;
-  me: boolean;
-  users: { id: string; displayName: string; avatarUrl: string | null }[];
-}
+const reaction = record({ emoji: id, count: amount, me: flag, users: listIn(record(person)) });
+export const reactions = listIn(reaction);
+export interface Reaction extends Read<typeof reaction> {}
+
+export const linkPreview: Reader<LinkPreview> = record({
+  url: id,
+  domain: text,
+  title: optional(string),
+  description: optional(string),
+  siteName: optional(string),
+  imageUrl: optional(string),
+});
+export type { LinkPreview };
 
 export interface ReplyQuote {
   id: string;
@@ -84,31 +148,19 @@ export interface ReplyQuote {
   attachment?: Pick<Attachment, 'id' | 'originalName' | 'mimeType' | 'type' | 'url' | 'missingAt'>;
 }
 
-export type CallStatus =
-  | 'completed'
-  | 'cancelled'
-  | 'declined'
-  | 'busy'
-  | 'missed'
-  | 'unanswered'
-  | 'interrupted'
-  | 'disconnected'
-  | 'connection_failed'
-  | 'failed';
-
-export interface CallRecord {
-  id: string;
-  chatId: string;
-  callerId: string;
-  calleeId: string;
-  status: CallStatus;
-  startedAt: string;
-  endedAt: string | null;
-  /** Whole seconds. */
-  duration?: number;
-  mediaConnected: boolean;
-  connectedAt?: string;
-}
+export const callRecord: Reader<CallRecord> = record({
+  id,
+  chatId: id,
+  callerId: id,
+  calleeId: id,
+  status: id,
+  startedAt: validTime,
+  endedAt: timeOrNull,
+  duration: optional(number),
+  mediaConnected: flag,
+  connectedAt: optional(validTime),
+});
+export type { CallRecord };
 
 /** A row of a message page: a message, or an ended call. */
 export interface MessageRecord {
@@ -144,44 +196,19 @@ export interface MessagePage extends Page {
   messages: MessageRecord[];
 }
 
-export interface MessageSearchPage extends Page {
-  results: {
-    messageId: string;
-    fragment: string;
-    author: { id: string; displayName: string };
-    createdAt: string;
-  }[];
-}
-
-export type SharedContentCategory = 'photos' | 'videos' | 'audio' | 'files' | 'links';
-
-interface SharedContentOrigin {
-  messageId: string;
-  authorId: string;
-  authorDisplayName: string;
-  createdAt: string;
-}
-
-export type SharedContentItem = SharedContentOrigin &
-  (Attachment | { id: string; url: string; domain: string });
-
-export interface SharedContentPage {
-  items: SharedContentItem[];
-  nextCursor?: string | null;
-  hasMore: boolean;
-}
-
-export interface PinnedMessage {
-  messageId: string;
-  pinnedByUserId: string;
-  pinnedAt: string;
-  createdAt: string;
-  text: string | null;
-  senderId: string;
-  senderDisplayName: string;
-  attachments: Attachment[];
-  replyQuote: ReplyQuote | null;
-}
+export const searchPage = record({
+  results: listOf(
+    record({
+      messageId: id,
+      fragment: text,
+      author: record({ id: text, displayName: text }),
+      createdAt: time,
+    }),
+  ),
+  nextCursor: textOrNull,
+  hasMore: flag,
+});
+export interface MessageSearchPage extends Read<typeof searchPage> {}
 
 /** Names one state of a chat's draft slot. */
 export interface DraftVersion {
@@ -200,27 +227,29 @@ export interface DraftChange<Value = unknown> {
   value: Value | null;
 }
 
-export interface ConversationRequest {
-  id: string;
-  direction: 'incoming' | 'outgoing';
-  status: 'pending' | 'accepted' | 'rejected';
-  reason: string | null;
-  createdAt: string;
-  resolvedAt: string | null;
-  senderUserId: string;
-  recipientUserId: string;
-  chatId: string;
-  canAccept: boolean;
-  canReject: boolean;
-  canMessage: boolean;
-  canSendRequest: boolean;
-}
+// Whether somebody may write to somebody
 
-export interface ConversationRelationship {
-  counterpartUserId: string;
-  canMessage: boolean;
-  canSendRequest: boolean;
-  requests: ConversationRequest[];
-}
+export const conversationRequest = record({
+  id,
+  direction: oneOf('incoming', 'outgoing'),
+  status: oneOf('pending', 'accepted', 'rejected'),
+  reason: textOrNull,
+  createdAt: time,
+  resolvedAt: timeOrNull,
+  senderUserId: id,
+  recipientUserId: id,
+  chatId: text,
+  canAccept: flag,
+  canReject: flag,
+  canMessage: flag,
+  canSendRequest: flag,
+});
+export interface ConversationRequest extends Read<typeof conversationRequest> {}
 
-export type { LinkPreview };
+export const relationship = record({
+  counterpartUserId: id,
+  canMessage: flag,
+  canSendRequest: flag,
+  requests: listIn(conversationRequest),
+});
+export interface ConversationRelationship extends Read<typeof relationship> {}

@@ -1,3 +1,4 @@
+import type { SharedContentCategory } from '@nadri/shared/chat/message-content';
 import { ApiClient } from './api-client';
 import {
   type UploadAnswer,
@@ -5,37 +6,31 @@ import {
   type UploadOptions,
   uploadAttachment,
 } from './attachment-upload';
-import type {
-  Chat,
-  ChatCryptoMode,
-  ChatDetails,
-  ChatNotificationFields,
-  ChatRole,
-  ContentFormat,
-  ConversationRelationship,
-  ConversationRequest,
-  DraftChange,
-  DraftState,
-  DraftVersion,
-  LinkPreview,
-  Mention,
-  MessageRecord,
-  PinnedMessage,
-  Reaction,
-  SharedContentCategory,
-  SharedContentPage,
-} from './chat-records';
-import { flag, id, listOf, optional, readAnswer, record } from './reading';
 import {
+  type Chat,
+  type ChatCryptoMode,
+  type ChatDetails,
+  type ChatRole,
+  type ContentFormat,
+  type ConversationRelationship,
+  type ConversationRequest,
   changedEntry,
   chat,
   chatDetails,
   chatMode,
   conversationRequest,
+  type DraftChange,
+  type DraftState,
+  type DraftVersion,
+  type LinkPreview,
   linkPreview,
+  type Mention,
+  type MessageRecord,
+  type MuteFields,
   reactions,
   relationship,
-} from './record-readers';
+} from './chat-records';
+import { flag, id, listOf, optional, type Read, readAnswer, record } from './reading';
 import { type Connection, fileForm, type HeaderMap, query, segment, sendForm } from './request';
 import { parseResponse } from './response';
 
@@ -50,12 +45,9 @@ export interface SendMessageOptions {
   mentions?: Mention[];
 }
 
-interface ReactionsAnswer {
-  reactions: Reaction[];
-}
-
 const created = record({ chatId: id });
-const withReactions = record<ReactionsAnswer>({ reactions });
+const withReactions = record({ reactions });
+type ReactionsAnswer = Read<typeof withReactions>;
 
 export class ChatsClient extends ApiClient {
   createChat(
@@ -132,7 +124,7 @@ export class ChatsClient extends ApiClient {
 
   updateChatNotificationSettings(
     chatId: string,
-    settings: Pick<ChatNotificationFields, 'mutedUntil' | 'muteIndefinitely'>,
+    settings: Omit<MuteFields, 'muted'>,
   ): Promise<Partial<Chat>> {
     return readAnswer(changedEntry, this.patch(`${chatPath(chatId)}/notification-settings`, settings));
   }
@@ -240,7 +232,7 @@ export class ChatsClient extends ApiClient {
     return readAnswer(withReactions, this.delete(`${messagePath(chatId, messageId)}/reactions`, { emoji }));
   }
 
-  getPinnedMessages(chatId: string): Promise<{ pinnedMessages: PinnedMessage[] }> {
+  getPinnedMessages(chatId: string): Promise<unknown> {
     return this.get(`${chatPath(chatId)}/pinned-messages`);
   }
 
@@ -248,11 +240,11 @@ export class ChatsClient extends ApiClient {
     chatId: string,
     category: SharedContentCategory,
     { cursor, limit }: { cursor?: string; limit?: number } = {},
-  ): Promise<SharedContentPage> {
+  ): Promise<unknown> {
     return this.get(`${chatPath(chatId)}/shared-content?${query({ category, cursor, limit })}`);
   }
 
-  pinMessage(chatId: string, messageId: string): Promise<{ pinnedMessage: PinnedMessage }> {
+  pinMessage(chatId: string, messageId: string): Promise<unknown> {
     return this.post(`${messagePath(chatId, messageId)}/pin`);
   }
 

@@ -1,25 +1,17 @@
+import type { CommunityPermission } from '@nadri/shared/communities/permissions';
 import { ApiClient } from './api-client';
-import type {
-  ChannelNotificationOverride,
-  Community,
-  CommunityBan,
-  CommunityCategory,
-  CommunityChannel,
-  CommunityCurrentMember,
-  CommunityMember,
-  CommunityNotificationSettings,
-  CommunityPermission,
-  CommunityRole,
-  CommunityRolePolicy,
-  CommunitySummary,
-  EffectivePermissionDetail,
-  InviteDetails,
-  PermissionOverride,
-  PermissionRule,
-  VoiceAccess,
-} from './community-records';
-import { id, listIn, listOf, oneOf, optional, or, readAnswer, record, string, text } from './reading';
 import {
+  type ChannelNotificationOverride,
+  type Community,
+  type CommunityBan,
+  type CommunityCategory,
+  type CommunityChannel,
+  type CommunityCurrentMember,
+  type CommunityMember,
+  type CommunityNotificationSettings,
+  type CommunityRole,
+  type CommunityRolePolicy,
+  type CommunitySummary,
   category,
   channel,
   channelNotifications,
@@ -27,15 +19,33 @@ import {
   communityBan,
   communityMember,
   communitySummary,
+  type EffectivePermissionDetail,
+  type InviteDetails,
   inviteDetails,
   notificationSettings,
+  type PermissionOverride,
+  type PermissionRule,
   permissionDetail,
   permissionOverride,
   permissions,
   role,
   rolePolicy,
+  type VoiceAccess,
   voiceAccess,
-} from './record-readers';
+} from './community-records';
+import {
+  id,
+  listIn,
+  listOf,
+  oneOf,
+  optional,
+  or,
+  type Read,
+  readAnswer,
+  record,
+  string,
+  text,
+} from './reading';
 import { type Connection, fileForm, type HeaderMap, segment, sendForm } from './request';
 import { parseResponse } from './response';
 
@@ -54,20 +64,18 @@ export interface CommunityLayout {
   channelGroups: { categoryId: string | null; channelIds: string[] }[];
 }
 
-/** Where the invitation has led: into a group, or into a community. */
-export interface AcceptedInvite {
-  chatId?: string;
-  communityId?: string;
-  targetChannelId?: string | null;
-}
-
 export type RoleFields = Pick<CommunityRole, 'name' | 'color' | 'permissions' | 'mentionable'>;
 
-interface PinnedChannels {
-  channelIds: string[];
-}
+/** Where the invitation has led: into a group, or into a community. */
+const acceptedInvite = record({
+  chatId: optional(id),
+  communityId: optional(id),
+  targetChannelId: optional(or(id, null)),
+});
+export type AcceptedInvite = Read<typeof acceptedInvite>;
 
 const pinnedChannels = record({ channelIds: listOf(id) });
+type PinnedChannels = Read<typeof pinnedChannels>;
 const members = record({ members: listOf(communityMember) });
 
 export class CommunitiesClient extends ApiClient {
@@ -270,12 +278,7 @@ export class CommunitiesClient extends ApiClient {
   }
 
   acceptInvite(token: string): Promise<AcceptedInvite> {
-    const accepted = record<AcceptedInvite>({
-      chatId: optional(id),
-      communityId: optional(id),
-      targetChannelId: optional(or(id, null)),
-    });
-    return readAnswer(accepted, this.post(`/invites/${segment(token)}/accept`));
+    return readAnswer(acceptedInvite, this.post(`/invites/${segment(token)}/accept`));
   }
 
   revokeInvite(communityId: string, inviteId: string): Promise<unknown> {

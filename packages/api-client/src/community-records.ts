@@ -1,150 +1,175 @@
 import type { CommunityPermission } from '@nadri/shared/communities/permissions';
-import type { LastSeen } from './chat-records';
+import { lastSeen, muteFields } from './chat-records';
+import {
+  amount,
+  flag,
+  id,
+  listIn,
+  listOf,
+  oneOf,
+  optional,
+  or,
+  type Read,
+  type Reader,
+  record,
+  text,
+  textOrNull,
+  time,
+  timeOrNull,
+} from './reading';
+import { person } from './user-records';
 
-export { COMMUNITY_PERMISSIONS, type CommunityPermission } from '@nadri/shared/communities/permissions';
+/* What the service says of communities, as the pages may show it. */
 
-export interface CommunityCategory {
-  id: string;
-  name: string;
-  position: number;
-}
+/** A newer service may have more permissions. */
+const permission = id as Reader<CommunityPermission>;
+export const permissions = listIn(permission);
 
-export interface CommunityChannel {
-  id: string;
-  communityId: string;
-  name: string;
-  type: 'text' | 'voice';
-  categoryId: string | null;
+export const category = record({ id, name: text, position: amount });
+export interface CommunityCategory extends Read<typeof category> {}
+
+export const channel = record({
+  id,
+  communityId: text,
+  name: text,
+  type: oneOf('text', 'voice'),
+  categoryId: textOrNull,
   /** Counted from 0 within its category. */
-  position: number;
+  position: amount,
   /** The chat that carries the channel's messages. */
-  chatId: string;
-  unreadCount: number;
-  effectivePermissions: CommunityPermission[];
-}
+  chatId: id,
+  unreadCount: amount,
+  effectivePermissions: permissions,
+});
+export interface CommunityChannel extends Read<typeof channel> {}
 
-export interface CommunityCurrentMember {
-  isOwner: boolean;
-  effectivePermissions: CommunityPermission[];
-  displayName?: string;
-  nameMode: 'inherit' | 'custom';
-  nickname: string | null;
-  bio: string | null;
-  avatar: string | null;
-}
+const currentMember = record({
+  isOwner: flag,
+  effectivePermissions: permissions,
+  displayName: optional(text),
+  nameMode: or(oneOf('custom'), 'inherit'),
+  nickname: textOrNull,
+  bio: textOrNull,
+  avatar: textOrNull,
+});
+export interface CommunityCurrentMember extends Read<typeof currentMember> {}
+
+const summary = { id, name: text, avatar: textOrNull, unreadCount: amount };
 
 /** What the list of communities shows. */
-export interface CommunitySummary {
-  id: string;
-  name: string;
-  avatar: string | null;
-  unreadCount: number;
-}
+export const communitySummary = record(summary);
+export interface CommunitySummary extends Read<typeof communitySummary> {}
 
-export interface Community extends CommunitySummary {
-  description: string | null;
-  ownerId: string;
-  updatedAt: string;
-  categories: CommunityCategory[];
-  channels: CommunityChannel[];
-  currentMember: CommunityCurrentMember;
-}
+export const community = record({
+  ...summary,
+  description: textOrNull,
+  ownerId: text,
+  updatedAt: text,
+  categories: listIn(category),
+  channels: listIn(channel),
+  currentMember,
+});
+export interface Community extends Read<typeof community> {}
 
-export interface MuteFields {
-  muted: boolean;
-  mutedUntil: string | null;
-  muteIndefinitely: boolean;
-}
+export const notificationSettings = record({
+  ...muteFields,
+  mode: or(oneOf('mentions', 'nothing'), 'all'),
+  suppressMassMentions: flag,
+  suppressRoleMentions: flag,
+});
+export interface CommunityNotificationSettings extends Read<typeof notificationSettings> {}
 
-export interface CommunityNotificationSettings extends MuteFields {
-  mode: 'all' | 'mentions' | 'nothing';
-  suppressMassMentions: boolean;
-  suppressRoleMentions: boolean;
-}
+export const channelNotifications = record({
+  ...muteFields,
+  mode: or(oneOf('all', 'mentions', 'nothing'), 'inherit'),
+});
+export interface ChannelNotificationOverride extends Read<typeof channelNotifications> {}
 
-export interface ChannelNotificationOverride extends MuteFields {
-  mode: CommunityNotificationSettings['mode'] | 'inherit';
-}
-
-export interface CommunityRole {
-  id: string;
-  name: string;
-  color: string | null;
+export const role = record({
+  id,
+  name: text,
+  color: textOrNull,
   /** Higher is more senior. */
-  position: number;
-  permissions: CommunityPermission[];
-  mentionable: boolean;
-  isEveryone: boolean;
-  managed: boolean;
-  createdAt: string;
-}
+  position: amount,
+  permissions,
+  mentionable: flag,
+  isEveryone: flag,
+  managed: flag,
+  createdAt: text,
+});
+export interface CommunityRole extends Read<typeof role> {}
 
-export interface CommunityRolePolicy {
-  roles: CommunityRole[];
-  effectivePermissions: CommunityPermission[];
-  isOwner: boolean;
-  maxRolePosition: number;
-}
+export const rolePolicy = record({
+  roles: listOf(role),
+  effectivePermissions: permissions,
+  isOwner: flag,
+  maxRolePosition: amount,
+});
+export interface CommunityRolePolicy extends Read<typeof rolePolicy> {}
 
-export interface CommunityMember {
-  userId: string;
-  username: string | null;
-  displayName: string;
-  globalDisplayName: string;
-  avatarUrl: string | null;
-  communityAvatarUrl: string | null;
-  roles: CommunityRole[];
-  online: boolean;
-  lastSeen: LastSeen | null;
-  isOwner: boolean;
+export const communityMember = record({
+  userId: id,
+  username: textOrNull,
+  displayName: text,
+  globalDisplayName: text,
+  avatarUrl: textOrNull,
+  communityAvatarUrl: textOrNull,
+  roles: listIn(role),
+  online: flag,
+  lastSeen: or(lastSeen, null),
+  isOwner: flag,
   /** While the member is in a voice channel. */
-  voice?: { channelId: string; serverMuted: boolean; reconnecting: boolean };
-}
+  voice: optional(record({ channelId: id, serverMuted: flag, reconnecting: flag })),
+});
+export interface CommunityMember extends Read<typeof communityMember> {}
 
-export interface CommunityBan {
-  userId: string;
-  user: { id: string; displayName: string; avatarUrl: string | null };
-  reason: string | null;
-  createdAt: string;
+export const communityBan = record({
+  userId: id,
+  user: record(person),
+  reason: textOrNull,
+  createdAt: time,
   /** Null for a permanent ban. */
-  expiresAt: string | null;
-  createdBy?: { displayName: string };
-}
+  expiresAt: timeOrNull,
+  createdBy: optional(record({ displayName: text })),
+});
+export interface CommunityBan extends Read<typeof communityBan> {}
 
-export interface PermissionRule {
-  targetType: 'role' | 'member';
-  targetId: string;
-  allow: CommunityPermission[];
-  deny: CommunityPermission[];
-}
+export const permissionOverride = record({
+  id: optional(id),
+  targetType: oneOf('role', 'member'),
+  targetId: id,
+  allow: permissions,
+  deny: permissions,
+});
+export interface PermissionOverride extends Read<typeof permissionOverride> {}
+export type PermissionRule = Omit<PermissionOverride, 'id'>;
 
-export interface PermissionOverride extends PermissionRule {
-  id?: string;
-}
+export const permissionDetail = record({
+  permission,
+  allowed: flag,
+  overriddenBy: text,
+  inheritedFrom: listIn(text),
+});
+export interface EffectivePermissionDetail extends Read<typeof permissionDetail> {}
 
-export interface EffectivePermissionDetail {
-  permission: CommunityPermission;
-  allowed: boolean;
-  overriddenBy: string;
-  inheritedFrom: string[];
-}
+export const inviteDetails = record({
+  kind: oneOf('group', 'community'),
+  name: text,
+  description: textOrNull,
+  avatar: textOrNull,
+  memberCount: amount,
+  targetChannel: optional(record({ name: text })),
+  joined: optional(flag),
+});
+export interface InviteDetails extends Read<typeof inviteDetails> {}
 
-export interface VoiceAccess {
-  serverUrl: string;
-  participantToken: string;
+export const voiceAccess = record({
+  serverUrl: id,
+  participantToken: id,
   /** False means listening only. */
-  canPublish: boolean;
-  canPublishCamera: boolean;
-  canPublishScreenShare: boolean;
-  activeScreenShareUserIds?: string[];
-}
-
-export interface InviteDetails {
-  kind: 'group' | 'community';
-  name: string;
-  description: string | null;
-  avatar: string | null;
-  memberCount: number;
-  targetChannel?: { name: string };
-  joined?: boolean;
-}
+  canPublish: flag,
+  canPublishCamera: flag,
+  canPublishScreenShare: flag,
+  activeScreenShareUserIds: optional(listOf(id)),
+});
+export interface VoiceAccess extends Read<typeof voiceAccess> {}

@@ -1,3 +1,5 @@
+export { COMMUNITY_PERMISSIONS, type CommunityPermission } from '@nadri/shared/communities/permissions';
+export type { LegalDocument } from '@nadri/shared/legal/legal-documents';
 export { publicProfileUrl } from '@nadri/shared/links/public-profile';
 export type { ApiClient, UnauthorizedHandler } from './api-client';
 export type {
@@ -11,13 +13,8 @@ export {
   type AuthClient,
   type AuthTokens,
   createAuthClient,
-  type DisplayNameMode,
-  type LegalDocument,
-  type LegalDocumentStatus,
-  type LegalStatus,
   type RefreshOptions,
   type RegistrationAnswer,
-  type User,
 } from './auth-client';
 export { type CallsClient, createCallsClient, type IceServer } from './calls-client';
 export type * from './chat-records';
@@ -29,20 +26,13 @@ export {
   createCommunitiesClient,
   type RoleFields,
 } from './communities-client';
-export * from './community-records';
+export type * from './community-records';
 export { type CatalogEmoji, createEmojisClient, type EmojiCatalog, type EmojisClient } from './emojis-client';
 export { ApiError, RequestTimeoutError } from './errors';
 export { createMessagesClient, type MessagesClient } from './messages-client';
 export type { Connection } from './request';
-export {
-  type ContactStatus,
-  createUsersClient,
-  type PrivacySettings,
-  type ProfileChanges,
-  type PublicProfile,
-  type UsersClient,
-  type Visibility,
-} from './users-client';
+export type * from './user-records';
+export { createUsersClient, type ProfileChanges, type UsersClient } from './users-client';
 export {
   type BrowserSubscription,
   createWebPushClient,

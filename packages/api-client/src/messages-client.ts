@@ -1,7 +1,7 @@
 import { ApiClient } from './api-client';
 import type { MessagePage, MessageSearchPage } from './chat-records';
+import { searchPage } from './chat-records';
 import { readAnswer } from './reading';
-import { searchPage } from './record-readers';
 import { type Connection, type HeaderMap, query, segment } from './request';
 
 export class MessagesClient extends ApiClient {

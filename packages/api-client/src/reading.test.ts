@@ -1,18 +1,10 @@
 import { variants } from '@nadri/shared/e2ee/odd-values-fixture';
 import { isPlainRecord } from '@nadri/shared/values';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { chatDetails, conversationRequest } from './chat-records';
+import { community, communityBan, communityMember, inviteDetails, rolePolicy } from './community-records';
 import { USELESS } from './reading';
-import {
-  chatDetails,
-  community,
-  communityBan,
-  communityMember,
-  conversationRequest,
-  inviteDetails,
-  legalStatus,
-  rolePolicy,
-  user,
-} from './record-readers';
+import { legalStatus, user } from './user-records';
 
 const time = '2026-01-01T00:00:00.000Z';
 const picture = '/avatars/a';

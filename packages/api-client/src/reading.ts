@@ -9,6 +9,9 @@ export const USELESS: unique symbol = Symbol('useless');
  */
 export type Reader<T> = (value: unknown) => T | typeof USELESS;
 
+/** The type of what a reader gives: a record is declared by its reader alone. */
+export type Read<Of extends Reader<unknown>> = Exclude<ReturnType<Of>, typeof USELESS>;
+
 const only =
   <T>(fits: (value: unknown) => value is T): Reader<T> =>
   (value) =>
@@ -36,7 +39,7 @@ export const optional =
     value === undefined ? undefined : or(read, undefined)(value);
 
 export const string = only((value) => typeof value === 'string');
-const validTime = only(
+export const validTime = only(
   (value): value is string => typeof value === 'string' && !Number.isNaN(Date.parse(value)),
 );
 
@@ -57,7 +60,7 @@ export const amount = or(number, 0);
 export const boolean = only((value) => typeof value === 'boolean');
 export const flag = or(boolean, false);
 /** For what is read where it is used. */
-export const anything: Reader<never> = (value) => value as never;
+export const anything: Reader<unknown> = (value) => value;
 
 export const oneOf = <const Choice extends string>(...choices: Choice[]): Reader<Choice> =>
   only((value): value is Choice => choices.some((choice) => choice === value));
@@ -87,13 +90,17 @@ export const listIn =
   (value) =>
     or(listOf(read), null)(value) ?? [];
 
+type Readers = Readonly<Record<string, Reader<unknown>>>;
+type Optional<Of extends Readers> = {
+  [Name in keyof Of]: undefined extends Read<Of[Name]> ? Name : never;
+}[keyof Of];
+type Members<Of extends Readers> = { -readonly [Name in Exclude<keyof Of, Optional<Of>>]: Read<Of[Name]> } & {
+  -readonly [Name in Optional<Of>]?: Read<Of[Name]>;
+};
+
 /** Of no use when one of its members is. Further members stay as they are. */
-export const record = <T extends object>(
-  members: {
-    readonly [Name in keyof T]-?: Reader<T[Name]>;
-  },
-): Reader<T> => {
-  const readers = Object.entries<Reader<unknown>>(members);
+export const record = <Of extends Readers>(members: Of): Reader<Members<Of>> => {
+  const readers = Object.entries(members);
   return (value) => {
     if (!isPlainRecord(value)) return USELESS;
     // Thousands of members come at once, and nearly all are as they should be.
@@ -106,7 +113,7 @@ export const record = <T extends object>(
       if (member === undefined) delete result[name];
       else result[name] = member;
     }
-    return result as T;
+    return result as Members<Of>;
   };
 };
 

@@ -1,51 +1,23 @@
 import { ApiClient } from './api-client';
-import type { User } from './auth-client';
-import { listOf, readAnswer, record } from './reading';
-import { contactStatus, privacySettings, publicProfile, user } from './record-readers';
+import { listOf, type Read, readAnswer, record } from './reading';
 import { type Connection, fileForm, type HeaderMap, segment, sendForm } from './request';
 import { parseResponse } from './response';
-
-export type Visibility = 'everyone' | 'contacts' | 'nobody';
-
-export interface PrivacySettings {
-  contactVisibility: Visibility;
-  nameVisibility: Visibility;
-  lastSeenVisibility: Visibility;
-  messagePermission: Visibility;
-  groupInvitePermission: Visibility;
-  communityInvitePermission: Visibility;
-  voiceChannelInvitePermission: Visibility;
-  voiceProfileVisibility: Visibility;
-  callPermission: Visibility;
-}
-
-/** The signed-in user's own decision about another user. */
-export type ContactStatus = 'active' | 'declined' | 'blocked' | null;
-
-export interface PublicProfile {
-  id: string;
-  displayName: string;
-  username: string | null;
-  avatarUrl: string | null;
-  firstName?: string | null;
-  lastName?: string | null;
-  email?: string | null;
-  phone?: string | null;
-  isSelf: boolean;
-  contactStatus: ContactStatus;
-  canMessage?: boolean;
-  canAddToGroup?: boolean;
-}
+import {
+  contactStatus,
+  type PrivacySettings,
+  type PublicProfile,
+  privacySettings,
+  publicProfile,
+  type User,
+  user,
+} from './user-records';
 
 export type ProfileChanges = Partial<
   Pick<User, 'username' | 'firstName' | 'lastName' | 'phone' | 'displayNameMode'>
 >;
 
-interface ContactAnswer {
-  status: ContactStatus;
-}
-
-const contact = record<ContactAnswer>({ status: contactStatus });
+const contact = record({ status: contactStatus });
+type ContactAnswer = Read<typeof contact>;
 
 export class UsersClient extends ApiClient {
   getProfile(): Promise<User> {

@@ -1,4 +1,4 @@
-import type { Chat, ChatParticipant, PinnedMessage, User } from '@nadri/api-client';
+import type { Chat, ChatParticipant, User } from '@nadri/api-client';
 import { act, cleanup, createEvent, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -6,6 +6,7 @@ import { createStore } from 'zustand/vanilla';
 import { AccountMedia } from '../../attachments/account-media';
 import { recentEmojisKey } from '../../content/emoji/recent-emojis';
 import type { MentionContext } from '../../content/mention-typing';
+import type { PinnedMessage } from '../../content/plain-messages';
 import { SignedInContext } from '../../core/account-context';
 import type { AccountServices } from '../../core/account-services';
 import { OfflineContext, type OfflineMode } from '../../core/offline-context';

@@ -1,6 +1,7 @@
-import type { ChatCryptoMode, PinnedMessage, ReplyQuote } from '@nadri/api-client';
+import type { ChatCryptoMode, ReplyQuote } from '@nadri/api-client';
 import type { StoreApi } from 'zustand/vanilla';
 import type { Message } from '../../content/message';
+import type { PinnedMessage } from '../../content/plain-messages';
 
 /** Between these two times the service may have messages that are not loaded. */
 export interface HistoryGap {

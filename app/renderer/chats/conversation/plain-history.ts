@@ -1,7 +1,7 @@
-import type { MessagesClient, PinnedMessage } from '@nadri/api-client';
+import type { MessagesClient } from '@nadri/api-client';
 import { listOf, readAnswer, record } from '@nadri/api-client/reading';
 import type { Message } from '../../content/message';
-import { pinnedMessage, readMessagePage } from '../../content/plain-messages';
+import { type PinnedMessage, pinnedMessage, readMessagePage } from '../../content/plain-messages';
 import type { HistoryGap } from './conversation';
 import { History } from './history';
 import { closeGaps, mergeMessagePage, mergeMessages, rangeOf } from './message-pages';

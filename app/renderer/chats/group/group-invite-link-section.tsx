@@ -1,4 +1,4 @@
-import { id, readAnswer, record } from '@nadri/api-client/reading';
+import { id, type Read, readAnswer, record } from '@nadri/api-client/reading';
 import { Copy, Link } from 'lucide-react';
 import { useState } from 'react';
 import { useSignedIn } from '../../core/account-context';
@@ -7,19 +7,15 @@ import { Button } from '../../ui/button';
 import { Field } from '../../ui/field';
 import styles from './group-info-dialog.module.css';
 
-interface GroupInvite {
-  readonly url: string;
-  readonly token: string;
-}
-
-const created = record({ invite: record<GroupInvite>({ url: id, token: id }) });
+const groupInvite = record({ url: id, token: id });
+const created = record({ invite: groupInvite });
 
 type Action = 'create' | 'copy' | 'revoke';
 
 /** Makes a link into the group, and takes back the one it made. */
 export function GroupInviteLinkSection({ chatId }: { chatId: string }) {
   const { services, platform } = useSignedIn();
-  const [invite, setInvite] = useState<GroupInvite | null>(null);
+  const [invite, setInvite] = useState<Read<typeof groupInvite> | null>(null);
   const { busy, error, run } = useAction();
   const [action, setAction] = useState<Action>('create');
   const [isCopied, setCopied] = useState(false);

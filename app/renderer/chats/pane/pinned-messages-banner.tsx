@@ -1,8 +1,8 @@
-import type { PinnedMessage } from '@nadri/api-client';
 import { Pin } from 'lucide-react';
 import { useState } from 'react';
 import { AttachmentThumbnail } from '../../attachments/attachment-thumbnail';
 import { MessageAttachments } from '../../attachments/message-attachments';
+import type { PinnedMessage } from '../../content/plain-messages';
 import { describeMessagePreview, describeReplyQuote } from '../../messages/describe-message-preview';
 import { MessageMarkdown } from '../../messages/markdown/message-markdown';
 import { useMessageView } from '../../messages/message-view';

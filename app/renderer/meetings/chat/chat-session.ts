@@ -1,4 +1,14 @@
-import { amount, id, listOf, number, readAnswer, record, text, time } from '@nadri/api-client/reading';
+import {
+  amount,
+  id,
+  listOf,
+  number,
+  type Read,
+  readAnswer,
+  record,
+  text,
+  time,
+} from '@nadri/api-client/reading';
 import { createStore } from 'zustand/vanilla';
 import { userErrorMessage } from '../../core/user-error-message';
 import { limitedSignal, meetingRequest, statusOf } from '../meeting-request';
@@ -15,29 +25,20 @@ export const CHAT_IMAGE_TYPES = ['image/jpeg', 'image/png', 'image/webp'];
 const REVOKED = [401, 403, 404, 410];
 const isRevoked = (error: unknown) => REVOKED.includes(statusOf(error) ?? 0);
 
-export interface MeetingChatMessage {
-  readonly id: string;
+const message = record({
+  id,
   /** Later messages have higher ones. */
-  readonly sequence: number;
-  readonly senderId: string;
-  readonly senderName: string;
-  readonly createdAt: string;
-  readonly text: string;
+  sequence: number,
+  senderId: text,
+  senderName: text,
+  createdAt: time,
+  text,
   /** In bytes; 0 without an image. */
-  readonly imageSize: number;
-}
+  imageSize: amount,
+});
+export interface MeetingChatMessage extends Read<typeof message> {}
 
-const page = listOf(
-  record<MeetingChatMessage>({
-    id,
-    sequence: number,
-    senderId: text,
-    senderName: text,
-    createdAt: time,
-    text,
-    imageSize: amount,
-  }),
-);
+const page = listOf(message);
 
 interface ChatState {
   readonly messages: readonly MeetingChatMessage[];

@@ -1,19 +1,20 @@
-import { id, nullable, readAnswer, record } from '@nadri/api-client/reading';
+import { id, nullable, type Read, readAnswer, record } from '@nadri/api-client/reading';
 import { createStore } from 'zustand/vanilla';
 import { limitedSignal, meetingRequest, statusOf } from '../meeting-request';
 import type { MeetingsClient } from '../meetings-client';
 import { poll } from '../poll';
-import { type RecordingMode, recordingMode } from './recordings';
+import { recordingMode } from './recordings';
 
 const INTERVAL_MS = 2_000;
 
-export interface MeetingRecordingNotice {
+const recordingNotice = record({
   /** New with every request for a recording. */
-  readonly id: string;
-  readonly mode: RecordingMode;
-}
+  id,
+  mode: recordingMode,
+});
+export interface MeetingRecordingNotice extends Read<typeof recordingNotice> {}
 
-const noticeOrNone = nullable(record<MeetingRecordingNotice>({ id, mode: recordingMode }));
+const noticeOrNone = nullable(recordingNotice);
 
 export interface RecordingNoticeState {
   readonly notice: MeetingRecordingNotice | null;

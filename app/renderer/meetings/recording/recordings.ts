@@ -1,34 +1,24 @@
-import { flag, id, oneOf, optional, or, record, string, time } from '@nadri/api-client/reading';
+import { flag, id, oneOf, optional, or, type Read, record, string, time } from '@nadri/api-client/reading';
 import { saveBlob } from '../../platform/browser/save-blob';
 import { fetchFromMeetings, refusal } from '../meeting-request';
 
-export type RecordingMode = 'audio' | 'video';
-
-export interface MeetingRecording {
-  readonly id: string;
-  readonly mode: RecordingMode;
-  /** A newer service may have others than `RECORDING_STATES`. */
-  readonly state: string;
-  /** Written for the user. */
-  readonly failure?: string;
-  /** Nobody knows yet whether the recorder has stopped. */
-  readonly captureMayContinue: boolean;
-  readonly createdAt: string;
-  /** When the file is deleted. */
-  readonly expiresAt: string;
-}
-
 export const recordingMode = or(oneOf('audio'), 'video');
+export type RecordingMode = Read<typeof recordingMode>;
 
-export const meetingRecording = record<MeetingRecording>({
+export const meetingRecording = record({
   id,
   mode: recordingMode,
+  /** A newer service may have others than `RECORDING_STATES`. */
   state: or(id, ''),
+  /** Written for the user. */
   failure: optional(string),
+  /** Nobody knows yet whether the recorder has stopped. */
   captureMayContinue: flag,
   createdAt: time,
+  /** When the file is deleted. */
   expiresAt: time,
 });
+export interface MeetingRecording extends Read<typeof meetingRecording> {}
 
 interface RecordingStateInfo {
   readonly label: string;
