@@ -9,11 +9,12 @@ import { b64, unb64 } from '@nadri/shared/e2ee/encoding';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { UserError } from '../core/user-error';
 import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
-import { type RunningUpload, runInOrder, shareRun } from './coordination';
+import { chatPath } from './chat-records';
+import type { RunningUpload } from './coordination';
 import type { DeviceLink } from './device-link';
-import { chatPath } from './groups/chat-records';
 import type { GroupLog } from './groups/group-log';
 import type { MessageData, MessageDetails } from './groups/sending';
+import { runInOrder, shareRun } from './queues';
 import { cryptoNetworkError, isAttachmentExpired } from './transport-errors';
 
 const MAX_FILES = 10;

@@ -1,5 +1,5 @@
+import { lastReset } from './chat-records';
 import type { DeviceLink } from './device-link';
-import { lastReset } from './groups/chat-records';
 import type { GroupLog } from './groups/group-log';
 import { contactSyncConflict } from './groups/self-delivery';
 import type { SelfGroup } from './groups/self-group';

@@ -7,20 +7,13 @@ import { b64, sha, utf8 } from '@nadri/shared/e2ee/encoding';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { ReceivedEvent, StoreOp, StoreResult } from '@nadri/shared/e2ee/store/store-operations';
 import { cryptoCapabilityHeaders } from '../core/crypto-capabilities';
+import { deviceProofNow, observeServerClock } from '../core/server-clock';
 import { refreshDelayMs } from '../core/session-refresh';
 import { AnswerMemory } from './answer-memory';
-import {
-  type CryptoCoordination,
-  cryptoCoordination,
-  deviceProofNow,
-  observeServerClock,
-  type Queue,
-  type RunningUpload,
-  runInOrder,
-  setContactMarker,
-  Turn,
-} from './coordination';
-import type { ChatCryptoState } from './groups/chat-records';
+import type { ChatCryptoState } from './chat-records';
+import { setContactMarker } from './contact-markers';
+import { type CryptoCoordination, cryptoCoordination, type RunningUpload } from './coordination';
+import { type Queue, runInOrder, Turn } from './queues';
 import { storeClient } from './store-client';
 import {
   apiFailure,

@@ -7,11 +7,11 @@ import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import { groupSharedMedia, type LocalMessage, type SharedContentItem } from '../content/local-content';
 import { readEncryptedAttachment } from '../content/register-encrypted-attachment';
 import type { Attachments } from './attachments';
-import { isOverSoon } from './coordination';
+import { type ChatCryptoState, type CryptoEvent, chatPath, memberDevices } from './chat-records';
 import type { DeviceLink } from './device-link';
-import { type ChatCryptoState, type CryptoEvent, chatPath, memberDevices } from './groups/chat-records';
 import { isGroupWaiting, isIdentityChanged } from './groups/conflicts';
 import type { GroupLog } from './groups/group-log';
+import { isOverSoon } from './queues';
 import { errorText, isCryptoNetworkError } from './transport-errors';
 
 export interface ReadableMessage extends HistoryMessage {

@@ -1,6 +1,6 @@
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
+import { type CryptoEvent, chatPath } from './chat-records';
 import type { DeviceLink } from './device-link';
-import { type CryptoEvent, chatPath } from './groups/chat-records';
 import type { GroupLog } from './groups/group-log';
 import type { History } from './history';
 

@@ -7,7 +7,7 @@ import { KeyRotation } from './devices/key-rotation';
 import { Restore } from './devices/restore';
 import { Transfers } from './devices/transfers';
 import { Facade, method } from './facade';
-import { GroupUpkeep } from './groups/group-upkeep';
+import { GroupUpkeep } from './group-upkeep';
 
 function createParts(chats: ChatParts) {
   const { link, log, selfGroup, enrollment, attachments } = chats;
@@ -28,7 +28,7 @@ function createParts(chats: ChatParts) {
     reset,
     transfers,
   );
-  const upkeep = new GroupUpkeep(link, log, selfGroup, enrollment, attachments, backups);
+  const upkeep = new GroupUpkeep(link, log, selfGroup, enrollment, attachments);
   return { link, log, selfGroup, devices, backups, rotation, restore, reset, transfers, start, upkeep };
 }
 

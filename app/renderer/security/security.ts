@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { PageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
-import { subscribeContactMarkers } from '../e2ee/coordination';
+import { subscribeContactMarkers } from '../e2ee/contact-markers';
 import { waitForCryptoQuiet } from '../e2ee/crypto-activity';
 import type { ProtectedChats } from '../e2ee/protected-chats';
 import { QrLoginTransport } from '../e2ee/qr-login-transport';

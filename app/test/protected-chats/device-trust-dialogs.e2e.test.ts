@@ -1,6 +1,5 @@
 import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { type Queue, runInOrder } from '../../renderer/e2ee/coordination';
 import {
   exportLoginPublicKey,
   generateLoginKeyPair,
@@ -8,6 +7,7 @@ import {
   postQrLogin,
   type QrLoginRequest,
 } from '../../renderer/e2ee/devices/qr-login';
+import { type Queue, runInOrder } from '../../renderer/e2ee/queues';
 import { Gate } from './gate';
 import type { Installation } from './installation';
 import { breakOff, interrupt } from './interrupt';

@@ -1,6 +1,6 @@
 import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { ChatCryptoState } from '../../renderer/e2ee/groups/chat-records';
+import type { ChatCryptoState } from '../../renderer/e2ee/chat-records';
 import { Gate } from './gate';
 import type { Installation } from './installation';
 import { breakOff } from './interrupt';

@@ -11,7 +11,7 @@ import { signText, TestAccount, type TestKey } from '@nadri/shared/e2ee/roster-f
 import { type DeviceRoster, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DraftValue } from '../../renderer/content/draft-value';
-import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
+import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/chat-records';
 import { forgeAccount, forgeGroup } from './forged-group';
 import type { Installation } from './installation';
 import { begin, compareCodes, maintain, protect, signIn, trustOf } from './trusted-devices';

@@ -1,7 +1,7 @@
 import { chatResetAdmissionText, type ResetAdmission } from '@nadri/shared/e2ee/device-trust-texts';
 import { rosterEventHash, rosterEventText } from '@nadri/shared/e2ee/roster-trust';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
+import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/chat-records';
 import { forgeGroup } from './forged-group';
 import type { Installation } from './installation';
 import { begin, compareCodes, maintain, trustOf } from './trusted-devices';

@@ -1,6 +1,6 @@
 import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import { expect } from 'vitest';
-import type { ChatCryptoState, ChatRoster, CryptoEvent } from '../../renderer/e2ee/groups/chat-records';
+import type { ChatCryptoState, ChatRoster, CryptoEvent } from '../../renderer/e2ee/chat-records';
 import { type Device, textsOf } from './device';
 
 /** Whom the service lies about: an account with two devices, whose first one has written. */

@@ -3,7 +3,7 @@ import { invokeCore } from '@nadri/e2ee-crypto/node';
 import { groupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
+import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/chat-records';
 import { ChatWindow, playPage } from './chat-window';
 import { forgeGroup } from './forged-group';
 import type { Installation } from './installation';

@@ -1,8 +1,8 @@
 import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { emptyDraftValue } from '../../renderer/content/draft-value';
+import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/chat-records';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
-import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
 import { textsOf } from './device';
 import type { Installation } from './installation';
 import { breakOff, interrupt, stopAt } from './interrupt';

@@ -1,6 +1,6 @@
 import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { ChatCryptoState } from '../../renderer/e2ee/groups/chat-records';
+import type { ChatCryptoState } from '../../renderer/e2ee/chat-records';
 import type { KnownHistory } from '../../renderer/e2ee/history';
 import type { Installation } from './installation';
 import { compareCodes, resetAccount } from './trusted-devices';

@@ -1,6 +1,6 @@
 import { PASSWORD } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { ChatCryptoState } from '../../renderer/e2ee/groups/chat-records';
+import type { ChatCryptoState } from '../../renderer/e2ee/chat-records';
 import type { ContactState } from '../../renderer/e2ee/groups/rosters';
 import type { Installation } from './installation';
 import { breakOff } from './interrupt';

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { groupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type ChatRoster, type CryptoEvent, readableVersions } from '../../renderer/e2ee/groups/chat-records';
+import { type ChatRoster, type CryptoEvent, readableVersions } from '../../renderer/e2ee/chat-records';
 import type { Installation } from './installation';
 import { interrupt } from './interrupt';
 import { begin, maintain, trustOf } from './trusted-devices';

@@ -8,7 +8,7 @@ import {
 import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import { type DeviceRoster, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/groups/chat-records';
+import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/chat-records';
 import type { Installation } from './installation';
 import { begin, compareCodes, maintain, signIn, trustOf } from './trusted-devices';
 import { World } from './world';

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { emptyDraftValue } from '../../renderer/content/draft-value';
-import { type Queue, runInOrder } from '../../renderer/e2ee/coordination';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
+import { type Queue, runInOrder } from '../../renderer/e2ee/queues';
 import { RecoveryTransport } from '../../renderer/e2ee/recovery-transport';
 import { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
 import type { ExclusiveLocks } from '../../renderer/e2ee/transport-services';

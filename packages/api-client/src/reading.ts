@@ -91,12 +91,10 @@ export const listIn =
     or(listOf(read), null)(value) ?? [];
 
 type Readers = Readonly<Record<string, Reader<unknown>>>;
-type Optional<Of extends Readers> = {
-  [Name in keyof Of]: undefined extends Read<Of[Name]> ? Name : never;
-}[keyof Of];
-type Members<Of extends Readers> = { -readonly [Name in Exclude<keyof Of, Optional<Of>>]: Read<Of[Name]> } & {
-  -readonly [Name in Optional<Of>]?: Read<Of[Name]>;
-};
+/** Those that may be absent are optional. */
+type Members<Of extends Readers> = {
+  [Name in keyof Of as undefined extends Read<Of[Name]> ? never : Name]: Read<Of[Name]>;
+} & { [Name in keyof Of as undefined extends Read<Of[Name]> ? Name : never]?: Read<Of[Name]> };
 
 /** Of no use when one of its members is. Further members stay as they are. */
 export const record = <Of extends Readers>(members: Of): Reader<Members<Of>> => {

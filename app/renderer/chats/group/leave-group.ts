@@ -1,5 +1,5 @@
 import { UserError } from '../../core/user-error';
-import { isOverSoon } from '../../e2ee/coordination';
+import { isOverSoon } from '../../e2ee/queues';
 
 interface LeavingServices {
   readonly chatsApi: { leaveGroup(chatId: string): Promise<unknown> };

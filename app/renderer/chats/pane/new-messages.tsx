@@ -3,7 +3,7 @@ import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
 import { pageSignals } from '../../core/page-signals';
-import { deviceProofNow } from '../../e2ee/coordination';
+import { deviceProofNow } from '../../core/server-clock';
 import { describeMessagePreview } from '../../messages/describe-message-preview';
 import { senderNameOf, useMessageView } from '../../messages/message-view';
 import type { Conversation } from '../conversation/conversation';

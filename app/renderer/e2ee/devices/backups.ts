@@ -12,12 +12,12 @@ import {
 } from '@nadri/shared/e2ee/recovery-crypto';
 import { type DeviceRoster, recoveryBindingText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { RecoveryStatus } from '@nadri/shared/e2ee/store/store-operations';
-import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
 import { pauseAfterConflict } from '../groups/conflicts';
 import type { GroupLog } from '../groups/group-log';
 import type { DraftRow, SelfGroup } from '../groups/self-group';
 import { type GroupWaitingNotice, waitingNotice } from '../groups/welcomes';
+import { runInOrder } from '../queues';
 import { apiFailureStatus } from '../transport-errors';
 import type { Devices } from './devices';
 import { activeDevice } from './devices';
@@ -31,20 +31,6 @@ export interface ArchivedPackage {
   id?: string;
   version?: number;
   manifest?: ArchiveManifest;
-}
-
-/** A chat whose group an account can bring back. */
-export interface RecoveryChat {
-  chatId: string;
-  groupId: string;
-  generation: number;
-  sequence: number;
-  /** Device ids by leaf. */
-  members: Record<string, string>;
-  /** Another one as soon as the group's members may have something to do there. */
-  upkeepMark?: string;
-  /** Whether a device asks to be let in again. Without this, each chat has to be asked, with a signature. */
-  hasWaitingDevices?: boolean;
 }
 
 export interface BackupRecipients {
@@ -105,10 +91,6 @@ export class Backups {
 
   recoveryStatus(): Promise<RecoveryStatus> {
     return this.link.store.recovery_status();
-  }
-
-  recoveryChats(): Promise<RecoveryChat[]> {
-    return this.link.request('GET', '/crypto/recovery/chats', undefined, true);
   }
 
   /** Undefined before the account's first backup. */
@@ -286,7 +268,7 @@ export class Backups {
   }
 
   private async followGroups(): Promise<GroupProgress> {
-    const chats = await this.recoveryChats();
+    const chats = await this.log.groups.recoveryChats();
     const { waiting } = await this.log.welcomes.joinAvailableWelcomes();
     this.availableHistoryWaiting = waiting;
     const draftRows = await this.readDraftRows();

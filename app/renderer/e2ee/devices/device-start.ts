@@ -1,8 +1,8 @@
 import { sendFailureDetails } from '@nadri/shared/chat/send-failure';
 import { recoveryKeys, verifyRecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
 import type { Attachments } from '../attachments';
+import { lastReset } from '../chat-records';
 import type { DeviceLink } from '../device-link';
-import { lastReset } from '../groups/chat-records';
 import type { GroupLog } from '../groups/group-log';
 import type { AccountReset } from './account-reset';
 import type { Backups } from './backups';

@@ -8,8 +8,8 @@ import {
   verifyRoster,
 } from '@nadri/shared/e2ee/roster-trust';
 import type { RosterPlace, TransferState } from '@nadri/shared/e2ee/store/store-operations';
+import { activeDevices } from '../chat-records';
 import type { DeviceIdentity, DeviceLink } from '../device-link';
-import { activeDevices } from '../groups/chat-records';
 import type { GroupLog } from '../groups/group-log';
 
 export interface DeviceList extends DeviceRoster {

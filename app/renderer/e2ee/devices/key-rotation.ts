@@ -1,11 +1,11 @@
 import type { CredentialRotation } from '@nadri/shared/e2ee/credential-rotation';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
-import { shareRun } from '../coordination';
+import { type ChatCryptoState, memberDevices } from '../chat-records';
 import type { DeviceIdentity, DeviceLink } from '../device-link';
-import { type ChatCryptoState, memberDevices } from '../groups/chat-records';
 import { isConflict, isGroupWaiting } from '../groups/conflicts';
 import type { GroupLog } from '../groups/group-log';
 import type { SelfGroup } from '../groups/self-group';
+import { shareRun } from '../queues';
 import { errorText } from '../transport-errors';
 import type { Backups } from './backups';
 import type { Devices } from './devices';
@@ -40,7 +40,7 @@ export class KeyRotation {
     // Other devices leave this one out of their backups until they find its key signed with the new credential.
     await this.devices.ensureRecoveryKey();
     await this.log.commits.deliverPendingCommit(this.log.groups.selfChatId);
-    const chats = await this.backups.recoveryChats();
+    const chats = await this.log.groups.recoveryChats();
     await this.log.welcomes.joinAvailableWelcomes();
     const { selfGroup } = this;
     await selfGroup.joinForCredentialUpdate();

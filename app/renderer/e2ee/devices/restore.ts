@@ -5,14 +5,20 @@ import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import type { RecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
 import { rosterEventHash, rosterEventText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { DraftValue } from '../../content/draft-value';
-import { shareRun } from '../coordination';
+import {
+  activeDevices,
+  type ChatRoster,
+  memberDevices,
+  type RecoveryChat,
+  readingDevices,
+} from '../chat-records';
 import type { DeviceIdentity, DeviceLink } from '../device-link';
-import { activeDevices, type ChatRoster, memberDevices, readingDevices } from '../groups/chat-records';
 import { isGroupWaiting } from '../groups/conflicts';
 import type { GroupLog } from '../groups/group-log';
 import type { SelfGroup } from '../groups/self-group';
+import { shareRun } from '../queues';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
-import type { Backups, RecoveryChat } from './backups';
+import type { Backups } from './backups';
 import type { Devices } from './devices';
 import { activeDevice, nextPlace } from './devices';
 
@@ -282,7 +288,7 @@ export class Restore {
    * leave before they do, and a chat that fails must not keep the user from all others.
    */
   async bringBackGroups(operationId: string): Promise<boolean> {
-    const chats = await this.backups.recoveryChats();
+    const chats = await this.log.groups.recoveryChats();
     const { checkpoints } = await this.backups.recoveryStatus();
     const { id } = await this.link.identity();
     let isComplete = true;

@@ -1,8 +1,8 @@
 import type { AllowedDevices, OfferedCommit } from '@nadri/shared/e2ee/store/store-operations';
-import type { Turn } from '../coordination';
+import type { ChatCryptoState } from '../chat-records';
 import type { DeviceLink } from '../device-link';
+import type { Turn } from '../queues';
 import { apiFailureStatus, errorText } from '../transport-errors';
-import type { ChatCryptoState } from './chat-records';
 import { assertEventNotRefused, GroupMovedError, isConflict, isStuck, untrustedLeaf } from './conflicts';
 import type { AcceptedEvent, Groups } from './groups';
 import type { Rosters } from './rosters';

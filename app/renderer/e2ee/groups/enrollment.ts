@@ -3,9 +3,9 @@ import {
   DirectEnrollmentPending,
   thisDeviceWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
-import { runInOrder } from '../coordination';
+import { chatPath, memberDevices } from '../chat-records';
 import type { DeviceLink } from '../device-link';
-import { chatPath, memberDevices } from './chat-records';
+import { runInOrder } from '../queues';
 import type { GroupLog } from './group-log';
 import { hasMembershipPolicy } from './group-policy';
 import type { MessageData, MessageDetails } from './sending';

@@ -1,5 +1,5 @@
+import { readableVersions } from '../chat-records';
 import type { DeviceLink } from '../device-link';
-import { readableVersions } from './chat-records';
 import { Commits } from './commits';
 import { Delivery } from './delivery';
 import { GroupPolicy } from './group-policy';

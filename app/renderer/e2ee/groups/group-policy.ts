@@ -9,8 +9,6 @@ import {
   READY_DEVICES_POLICY,
   verifyMembershipPolicy,
 } from '@nadri/shared/e2ee/group-membership-policy';
-import type { DeviceLink } from '../device-link';
-import { apiFailureStatus } from '../transport-errors';
 import {
   activeDevices,
   type ChatCryptoState,
@@ -19,7 +17,9 @@ import {
   memberDevices,
   readableVersions,
   readingDevices,
-} from './chat-records';
+} from '../chat-records';
+import type { DeviceLink } from '../device-link';
+import { apiFailureStatus } from '../transport-errors';
 import { GroupMovedError, resetAdmissionRequired } from './conflicts';
 import type { Groups } from './groups';
 import type { Rosters } from './rosters';

@@ -5,9 +5,15 @@ import type {
   LocalCheckpoint,
   OfferedCommit,
 } from '@nadri/shared/e2ee/store/store-operations';
+import {
+  type ChatCryptoState,
+  type ChatRoster,
+  type CryptoEvent,
+  chatPath,
+  type RecoveryChat,
+} from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus } from '../transport-errors';
-import { type ChatCryptoState, type ChatRoster, type CryptoEvent, chatPath } from './chat-records';
 
 export interface AcceptedEvent {
   sequence: number;
@@ -43,6 +49,11 @@ export class Groups {
 
   groupEvents(chatId: string, afterSequence: number): Promise<CryptoEvent[]> {
     return this.link.request('GET', `${this.groupPath(chatId)}/events?afterSequence=${afterSequence}`);
+  }
+
+  /** Of all the account's chats. */
+  recoveryChats(): Promise<RecoveryChat[]> {
+    return this.link.request('GET', '/crypto/recovery/chats', undefined, true);
   }
 
   localCheckpoint(chatId: string): Promise<LocalCheckpoint> {

@@ -1,5 +1,5 @@
-import { runInOrder } from '../coordination';
 import type { DeviceLink } from '../device-link';
+import { runInOrder } from '../queues';
 
 const DAY_SECONDS = 24 * 60 * 60;
 /** The longest that the service allows: who is invited to a group without any left misses what is written meanwhile. */

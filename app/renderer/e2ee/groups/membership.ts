@@ -7,9 +7,6 @@ import {
   isKeyWaitingText,
   thisDeviceWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
-import { runInOrder } from '../coordination';
-import { type DeviceIdentity, type DeviceLink, pause } from '../device-link';
-import { apiFailureStatus, errorText } from '../transport-errors';
 import {
   activeDevices,
   type ChatCryptoState,
@@ -17,7 +14,10 @@ import {
   memberDevices,
   readableVersions,
   readingDevices,
-} from './chat-records';
+} from '../chat-records';
+import { type DeviceIdentity, type DeviceLink, pause } from '../device-link';
+import { runInOrder } from '../queues';
+import { apiFailureStatus, errorText } from '../transport-errors';
 import type { Commits } from './commits';
 import { GroupMovedError, isConflict, MAX_CONFLICTS, pauseAfterConflict, untrustedLeaf } from './conflicts';
 import type { GroupPolicy } from './group-policy';

@@ -8,9 +8,9 @@ import { b64, utf8 } from '@nadri/shared/e2ee/encoding';
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
 import { withoutPictures } from '@nadri/shared/e2ee/inline-image';
 import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
-import type { Turn } from '../coordination';
+import { activeDevices, type ChatCryptoState, type CryptoEvent, chatPath } from '../chat-records';
 import type { DeviceLink } from '../device-link';
-import { activeDevices, type ChatCryptoState, type CryptoEvent, chatPath } from './chat-records';
+import type { Turn } from '../queues';
 import {
   assertEventNotRefused,
   cancelledText,

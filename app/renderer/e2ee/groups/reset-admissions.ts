@@ -8,7 +8,6 @@ import {
   rosterLeafCredentials,
 } from '@nadri/shared/e2ee/roster-trust';
 import type { GroupMemberKey } from '@nadri/shared/e2ee/store/store-operations';
-import type { DeviceIdentity, DeviceLink } from '../device-link';
 import {
   activeDevices,
   type ChatRoster,
@@ -16,7 +15,8 @@ import {
   devicesSince,
   lastReset,
   memberDevices,
-} from './chat-records';
+} from '../chat-records';
+import type { DeviceIdentity, DeviceLink } from '../device-link';
 import type { Groups } from './groups';
 
 interface AdmissionAnswer {

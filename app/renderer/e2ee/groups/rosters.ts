@@ -12,9 +12,6 @@ import {
   rosterLeafCredentials,
 } from '@nadri/shared/e2ee/roster-trust';
 import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
-import { shareRun } from '../coordination';
-import type { DeviceIdentity, DeviceLink } from '../device-link';
-import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
 import {
   activeDevices,
   type ChatRoster,
@@ -22,7 +19,10 @@ import {
   devicesSince,
   lastReset,
   ownGroupDevices,
-} from './chat-records';
+} from '../chat-records';
+import type { DeviceIdentity, DeviceLink } from '../device-link';
+import { shareRun } from '../queues';
+import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
 import { identityChanged, resetAdmissionRequired } from './conflicts';
 import type { Groups } from './groups';
 import type { ContactObservation, GroupResetContext, ResetAdmissions } from './reset-admissions';

@@ -1,6 +1,6 @@
 import type { OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
-import type { GiveWay } from '../coordination';
 import type { DeviceLink } from '../device-link';
+import type { GiveWay } from '../queues';
 import { errorText } from '../transport-errors';
 import { isConflict } from './conflicts';
 import type { GroupPolicy } from './group-policy';

@@ -10,9 +10,6 @@ import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import { isPlainRecord } from '@nadri/shared/values';
 import type { DraftServerState, DraftValue } from '../../content/draft-value';
-import { joinFlight } from '../coordination';
-import type { DeviceLink } from '../device-link';
-import { apiFailureStatus } from '../transport-errors';
 import {
   activeDevices,
   type ChatCryptoState,
@@ -20,7 +17,10 @@ import {
   type CryptoWelcome,
   memberDevices,
   ownGroupDevices,
-} from './chat-records';
+} from '../chat-records';
+import type { DeviceLink } from '../device-link';
+import { joinFlight } from '../queues';
+import { apiFailureStatus } from '../transport-errors';
 import type { CommitOffer } from './commits';
 import { isConflict } from './conflicts';
 import type { GroupLog } from './group-log';

@@ -8,9 +8,9 @@ import {
   thisDeviceWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
+import { type ChatCryptoState, type CryptoWelcome, chatPath, memberDevices } from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus, errorText } from '../transport-errors';
-import { type ChatCryptoState, type CryptoWelcome, chatPath, memberDevices } from './chat-records';
 import { isIdentityChanged } from './conflicts';
 import { hasMembershipPolicy } from './group-policy';
 import type { Groups } from './groups';

@@ -1,6 +1,6 @@
 import { isPlainRecord, ownEntry } from '@nadri/shared/values';
-import { readStoredJson } from '../../core/stored-json';
-import type { RecoveryChat } from '../devices/backups';
+import { readStoredJson } from '../core/stored-json';
+import type { RecoveryChat } from './chat-records';
 
 interface OrderlyGroup {
   /** What the list of chats said of the group then. */

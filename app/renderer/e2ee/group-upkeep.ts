@@ -1,11 +1,11 @@
-import type { Attachments } from '../attachments';
-import type { DeviceLink } from '../device-link';
-import type { Backups, RecoveryChat } from '../devices/backups';
-import { apiFailureStatus } from '../transport-errors';
-import type { Enrollment } from './enrollment';
-import type { GroupLog } from './group-log';
+import type { Attachments } from './attachments';
+import type { RecoveryChat } from './chat-records';
+import type { DeviceLink } from './device-link';
+import type { Enrollment } from './groups/enrollment';
+import type { GroupLog } from './groups/group-log';
+import type { SelfGroup } from './groups/self-group';
 import { OrderlyGroups } from './orderly-groups';
-import type { SelfGroup } from './self-group';
+import { apiFailureStatus } from './transport-errors';
 
 export interface MaintenanceNotice {
   chatId: string;
@@ -23,7 +23,6 @@ export class GroupUpkeep {
     private readonly selfGroup: SelfGroup,
     private readonly enrollment: Enrollment,
     private readonly attachments: Attachments,
-    private readonly backups: Backups,
   ) {}
 
   /**
@@ -49,7 +48,7 @@ export class GroupUpkeep {
     pause: () => Promise<unknown> = async () => {},
   ): Promise<{ waiting: MaintenanceNotice[]; isComplete: boolean }> {
     this.attachments.finishInterruptedUpload();
-    const chats = await this.backups.recoveryChats();
+    const chats = await this.log.groups.recoveryChats();
     const orderly = await this.orderlyGroups(chats);
     const waiting: MaintenanceNotice[] = [];
     try {

@@ -51,6 +51,20 @@ export interface CryptoWelcome {
   refreshRequestedAt?: string | null;
 }
 
+/** A chat whose group an account can bring back. */
+export interface RecoveryChat {
+  chatId: string;
+  groupId: string;
+  generation: number;
+  sequence: number;
+  /** Device ids by leaf. */
+  members: Record<string, string>;
+  /** Another one as soon as the group's members may have something to do there. */
+  upkeepMark?: string;
+  /** Whether a device asks to be let in again. Without this, each chat has to be asked, with a signature. */
+  hasWaitingDevices?: boolean;
+}
+
 export const chatPath = (chatId: string): string => `/crypto/chats/${chatId}`;
 
 export const activeDevices = ({ devices }: Pick<DeviceRoster, 'devices'>) =>

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { CryptoCoordination } from '../coordination';
+import { CryptoCoordination } from './coordination';
 import { GroupUpkeep } from './group-upkeep';
 
 /** An account in many groups; one of them, the first, can't be brought into order. */
@@ -27,7 +27,11 @@ function openAccount(count: number) {
       withMetadataSnapshot: (step: () => unknown) => step(),
     },
     log: {
-      groups: { selfChatId: 'self:anna', localCheckpoint: async () => ({ groupId: 'group' }) },
+      groups: {
+        selfChatId: 'self:anna',
+        localCheckpoint: async () => ({ groupId: 'group' }),
+        recoveryChats: async () => chats,
+      },
       membership: {
         async maintainGroupMaterial(chatId: string) {
           looks.push(chatId);
@@ -38,11 +42,10 @@ function openAccount(count: number) {
     selfGroup: { membership: { maintainGroupMaterial: async () => {} } },
     enrollment: { resumeEnrollment: async () => {}, isProtected: async () => true },
     attachments: { finishInterruptedUpload: () => {} },
-    backups: { recoveryChats: async () => chats },
   };
-  const { link, log, selfGroup, enrollment, attachments, backups } = parts;
+  const { link, log, selfGroup, enrollment, attachments } = parts;
   const upkeep = new GroupUpkeep(
-    ...([link, log, selfGroup, enrollment, attachments, backups] as unknown as ConstructorParameters<
+    ...([link, log, selfGroup, enrollment, attachments] as unknown as ConstructorParameters<
       typeof GroupUpkeep
     >),
   );

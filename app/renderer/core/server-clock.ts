@@ -1,0 +1,52 @@
+interface ClockObservation {
+  /** Milliseconds since the epoch, estimated for the moment of the observation. */
+  serverTime: number;
+  /** On the monotonic clock. */
+  observedAt: number;
+}
+
+const page = globalThis as {
+  __nadriDeviceProofClocks?: Map<string, ClockObservation>;
+  location?: { href: string };
+};
+
+const OBSERVATION_LIFETIME_MS = 60_000;
+/** A response that took longer says too little about the server's present time. */
+const LONGEST_ROUND_TRIP_MS = 10_000;
+/** The Date header counts whole seconds: on average half a second has passed since. */
+const DATE_HEADER_MEAN_ERROR_MS = 500;
+
+function secureOrigin(address: string): string | undefined {
+  try {
+    const { protocol, origin } = new URL(address, page.location?.href);
+    return protocol === 'https:' ? origin : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function observeServerClock(baseUrl: string, response: Response, startedAt: number): void {
+  const origin = secureOrigin(baseUrl);
+  if (!origin || secureOrigin(response.url) !== origin || response.redirected) return;
+  if (response.status < 200 || response.status > 499) return;
+  const observedAt = performance.now();
+  const roundTrip = observedAt - startedAt;
+  if (roundTrip < 0 || roundTrip > LONGEST_ROUND_TRIP_MS) return;
+  const age = Number(response.headers.get('Age') ?? 0);
+  if (!Number.isNaN(age) && age !== 0) return;
+  const date = Date.parse(response.headers.get('Date') ?? '');
+  if (Number.isNaN(date)) return;
+  page.__nadriDeviceProofClocks ??= new Map();
+  const serverTime = date + DATE_HEADER_MEAN_ERROR_MS + roundTrip / 2;
+  page.__nadriDeviceProofClocks.set(origin, { serverTime, observedAt });
+}
+
+/** The time for a device proof: the server's as far as it is known, so that a wrong local clock does no harm. */
+export function deviceProofNow(baseUrl: string): number {
+  const observation = page.__nadriDeviceProofClocks?.get(secureOrigin(baseUrl) ?? '');
+  if (observation) {
+    const age = performance.now() - observation.observedAt;
+    if (age >= 0 && age <= OBSERVATION_LIFETIME_MS) return Math.trunc(observation.serverTime + age);
+  }
+  return Date.now();
+}
