@@ -1,5 +1,4 @@
 import type { DisplayMediaSource } from '../../src/bridge/types';
-import type { MeetingPerson } from './meeting-people';
 import type { MeetingVisit } from './meeting-visit';
 
 export type DetailsPanel = 'screen' | 'audio' | 'invite' | 'people' | 'info';
@@ -27,19 +26,4 @@ export interface MeetingRoomState {
   readonly hasLeft: boolean;
   /** Set while the user is in the meeting. */
   readonly visit: MeetingVisit | null;
-}
-
-export interface MeetingVisitState {
-  /** The user comes first. */
-  readonly people: readonly MeetingPerson[];
-  readonly raisedHands: ReadonlySet<string>;
-  readonly isReconnecting: boolean;
-  /** The page may not play sound before the user has clicked. */
-  readonly audioBlocked: boolean;
-  /** The chosen audio output could not be used. */
-  readonly outputUnavailable: boolean;
-  readonly microphone: 'on' | 'muted' | 'unavailable';
-  readonly cameraOn: boolean;
-  readonly screenShareOn: boolean;
-  readonly screenShareAudioOn: boolean;
 }

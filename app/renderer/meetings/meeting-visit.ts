@@ -17,9 +17,8 @@ import { outputSinkId } from '../audio/output-device';
 import { UserError } from '../core/user-error';
 import { startMeetingVideoDiagnostics } from './diagnostics/meeting-video-diagnostics';
 import type { MeetingMicrophone } from './meeting-microphone';
-import { peopleIn } from './meeting-people';
+import { type MeetingPerson, peopleIn } from './meeting-people';
 import { statusOf } from './meeting-request';
-import type { MeetingVisitState } from './meeting-room-state';
 import type { MeetingJoinResult, MeetingsClient } from './meetings-client';
 import { OwnVideo } from './own-video';
 import { poll } from './poll';
@@ -43,6 +42,21 @@ export interface MeetingVisitServices {
   showError(text: string): void;
   /** The room has ended and doesn't come back. `isDismissed` when the service has ended it. */
   lost(isDismissed: boolean): void;
+}
+
+export interface MeetingVisitState {
+  /** The user comes first. */
+  readonly people: readonly MeetingPerson[];
+  readonly raisedHands: ReadonlySet<string>;
+  readonly isReconnecting: boolean;
+  /** The page may not play sound before the user has clicked. */
+  readonly audioBlocked: boolean;
+  /** The chosen audio output could not be used. */
+  readonly outputUnavailable: boolean;
+  readonly microphone: 'on' | 'muted' | 'unavailable';
+  readonly cameraOn: boolean;
+  readonly screenShareOn: boolean;
+  readonly screenShareAudioOn: boolean;
 }
 
 /** One participation in a meeting, from joining to leaving. It ends as a whole; afterwards it reports nothing. */

@@ -1,8 +1,8 @@
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
 import type { MeetingRoom } from '../meeting-room';
-import type { MeetingRoomState, MeetingVisitState } from '../meeting-room-state';
-import type { MeetingVisit } from '../meeting-visit';
+import type { MeetingRoomState } from '../meeting-room-state';
+import type { MeetingVisit, MeetingVisitState } from '../meeting-visit';
 
 export const MeetingRoomContext = createContext<MeetingRoom | null>(null);
 

@@ -1,13 +1,12 @@
 import { X11Capture } from './capture';
 import { openExternal, registerUrlScheme, showSaveDialog, writeClipboard } from './desktop-programs';
-import type { SystemOptions } from './index';
 import { ChildInputHook } from './input-hook';
 import { SharedBus } from './message-bus';
 import { BusNotifications } from './notifications';
 import { developmentStore, KeySecretStore, keyringKey } from './secret-store';
 import { SocketInstanceLock } from './single-instance';
 import { SuspendNotice } from './suspend';
-import type { SystemServices } from './system-services';
+import type { SystemOptions, SystemServices } from './system-services';
 import { BusTray } from './tray';
 
 /** A Linux desktop: X11, the message buses and the usual programs. */

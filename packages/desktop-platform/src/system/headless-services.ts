@@ -1,10 +1,9 @@
 import { Emitter } from '../emitter';
 import type { CaptureSource, GlobalInputEvent, PlatformTray } from '../platform';
 import { externalUrl } from './desktop-programs';
-import type { SystemOptions } from './index';
 import { developmentStore, KeySecretStore } from './secret-store';
 import { SocketInstanceLock } from './single-instance';
-import type { HeadlessControl, SystemServices } from './system-services';
+import type { HeadlessControl, SystemOptions, SystemServices } from './system-services';
 
 type TrayOptions = Parameters<PlatformTray['create']>[0];
 

@@ -10,6 +10,18 @@ import type {
   Unsubscribe,
 } from '../platform';
 
+export interface SystemOptions {
+  /** Everything in memory, played by `SystemServices.control`; only the instance lock is real. */
+  headless: boolean;
+  appName: string;
+  userDataPath: () => string;
+  /**
+   * Keeps the encryption key in this file in place of the system's keyring, for development and demonstrations
+   * on machines without one. Anybody who can read the file can read what the application protects.
+   */
+  devSecretKeyFile?: string;
+}
+
 /** What the platform needs of the operating system beyond the page engine and its windows. */
 export interface SystemServices {
   readonly secretStore: SecretStore;

@@ -4,7 +4,7 @@ import { registerChatRoutes } from './chat-routes';
 import { ChatViews } from './chat-views';
 import { registerGroupRoutes } from './group-routes';
 import { registerHistoryRoutes } from './history-routes';
-import { inviteSchema, registerInviteRoutes } from './invites';
+import { inviteSchema, registerInviteRoutes } from './invite-routes';
 import { registerMessageRoutes } from './message-routes';
 import { MessageSender } from './message-sender';
 import { MessageStore, messageSchema } from './message-store';

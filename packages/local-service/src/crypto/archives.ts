@@ -8,6 +8,9 @@ import { type Clock, DAY } from '../core/time';
 
 export type ArchivePurpose = 'recovery' | 'transfer';
 
+/** Of a sealed history without its chunks. */
+export const RECORD_BODY_LIMIT = 16 * 1024 * 1024;
+export const LARGEST_CHUNK = 1024 * 1024;
 /** How long an old backup stays available to a device that has started reading it. */
 const REPLACED_ARCHIVE_LIFETIME = DAY;
 

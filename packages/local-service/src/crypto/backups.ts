@@ -4,7 +4,7 @@ import type { Database } from '../core/database';
 import { Fields } from '../core/fields';
 import { badRequest, conflict, notFound } from '../core/http-error';
 import { callerOf, pathPart } from '../core/http-server';
-import { type Archives, readManifest } from './archives';
+import { type Archives, LARGEST_CHUNK, RECORD_BODY_LIMIT, readManifest } from './archives';
 import { membersByLeaf } from './chat-state';
 import type { DeviceProofs } from './device-proofs';
 import type { Groups } from './groups';
@@ -14,8 +14,6 @@ import type { Transfers } from './transfers';
 import type { UpkeepMarks } from './upkeep-mark';
 import type { Welcomes } from './welcomes';
 
-const MIB = 1024 * 1024;
-export const RECORD_BODY_LIMIT = 16 * MIB;
 const DIGEST = /^[0-9a-f]{64}$/;
 
 export const backupSchema = [
@@ -147,7 +145,7 @@ export function registerBackupRoutes(
   const chunkPath = '/crypto/archives/:archiveId/chunks/:index';
   http.put(chunkPath, async (request) => {
     const { userId } = proofs.require(request);
-    const ciphertext = readBytes(new Fields(request.body), 'ciphertext', MIB);
+    const ciphertext = readBytes(new Fields(request.body), 'ciphertext', LARGEST_CHUNK);
     return archives.putChunk(
       userId,
       pathPart(request, 'archiveId'),

@@ -1,4 +1,4 @@
-import { LAKE_VIDEO, photo, ROUTE } from './media';
+import { LAKE_VIDEO, photo, ROUTE, type Upload } from './media';
 import { type Landscape, type PictureShape, paintAvatar, paintLandscape } from './pictures';
 
 export interface Person {
@@ -42,15 +42,6 @@ export const PEOPLE = {
 } satisfies Record<string, Person>;
 
 export type PersonName = keyof typeof PEOPLE;
-
-/** A file of any kind, with the measurements that its sender adds. */
-export interface Upload {
-  name: string;
-  type: string;
-  bytes: () => Buffer;
-  fields?: Record<string, string>;
-  poster?: () => Buffer;
-}
 
 export interface Line<Name extends string = PersonName> {
   from: Name;

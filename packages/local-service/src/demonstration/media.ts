@@ -1,7 +1,15 @@
 import { readFileSync } from 'node:fs';
 import { storedMedia } from '../core/stored-media';
-import type { Upload } from './conversations';
 import { type Landscape, type PictureShape, paintLandscape } from './pictures';
+
+/** A file of any kind, with the measurements that its sender adds. */
+export interface Upload {
+  name: string;
+  type: string;
+  bytes: () => Buffer;
+  fields?: Record<string, string>;
+  poster?: () => Buffer;
+}
 
 const stored = (name: string) => readFileSync(storedMedia(name));
 

@@ -3,7 +3,8 @@ import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { MINUTE } from '../core/time';
 import type { LocalService } from '../index';
-import type { Line, Person, PersonName, Upload } from './conversations';
+import type { Line, Person, PersonName } from './conversations';
+import type { Upload } from './media';
 import { paintLandscape } from './pictures';
 
 /** The demonstration runs on this machine only; anyone may try its accounts. */

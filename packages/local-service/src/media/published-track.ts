@@ -11,7 +11,6 @@ import {
 import { SECOND } from '../core/time';
 import { type ClockReport, IncomingStream } from './incoming-stream';
 import type { MediaSource, MediaTrack } from './media-rooms';
-import type { OutgoingTrack } from './outgoing-track';
 import type { MediaPacket } from './packets';
 import type { Codec } from './sdp';
 import type { Message } from './signalling';
@@ -37,6 +36,15 @@ export interface TrackOwner {
   send(message: Message): void;
 }
 
+/** Somebody who receives the track. */
+interface TrackViewer {
+  /** -1 for none. */
+  readonly wantedQuality: number;
+  forward(stream: IncomingStream, packet: MediaPacket, isEntry: boolean): void;
+  forwardClock(stream: IncomingStream, clock: ClockReport): void;
+  pause(): void;
+}
+
 /** A sound or video track that a participant publishes. */
 export class PublishedTrack {
   readonly info: TrackInfo;
@@ -49,7 +57,7 @@ export class PublishedTrack {
   mid: string | null = null;
   #isSilenced = false;
   readonly #streams: (IncomingStream | undefined)[] = [];
-  readonly #viewers = new Set<OutgoingTrack>();
+  readonly #viewers = new Set<TrackViewer>();
   /** The last quality requested from the publisher, who starts with all encodings. */
   #announcedQuality: number = BEST;
   #lowerSince: number | null = null;
@@ -126,12 +134,12 @@ export class PublishedTrack {
     return this.isMuted ? Number.NEGATIVE_INFINITY : loudest;
   }
 
-  addViewer(viewer: OutgoingTrack): void {
+  addViewer(viewer: TrackViewer): void {
     this.#viewers.add(viewer);
     this.reviewQuality();
   }
 
-  removeViewer(viewer: OutgoingTrack): void {
+  removeViewer(viewer: TrackViewer): void {
     this.#viewers.delete(viewer);
     this.reviewQuality();
   }

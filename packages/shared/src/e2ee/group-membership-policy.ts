@@ -1,5 +1,6 @@
 import { verify25519 } from './curve25519-compat';
 import { unb64, utf8 } from './encoding';
+import type { MemberCheckpoint } from './group-member-checkpoint';
 import { isVersion } from './identifiers';
 import { type DeviceRoster, eventCredential, listedDevices } from './roster-trust';
 
@@ -36,6 +37,14 @@ export interface GroupPolicyState {
   sequence: number;
   membershipPolicy?: string | null;
   membershipPolicyProof?: MembershipPolicyProof | null;
+}
+
+/** The last known membership policy of a group; stored among the trusted rosters. */
+export interface PinnedGroupPolicy {
+  groupId: string;
+  generation: number;
+  signature: string;
+  membership?: MemberCheckpoint;
 }
 
 export function membershipPolicyText(proof: Omit<MembershipPolicyProof, 'signature'>): string {

@@ -1,5 +1,4 @@
 import { b64 } from './encoding';
-import type { ApplicationPayload } from './history-types';
 
 /** The largest picture that a preview may contain. */
 export const PREVIEW_IMAGE_LIMIT = 131_072;
@@ -23,8 +22,13 @@ export function inlineImage(mediaType: string, bytes: Uint8Array): string | unde
   return `data:${mediaType};base64,${b64(bytes)}`;
 }
 
+interface Previews {
+  linkPreview?: { imageUrl?: string } | null;
+  nadriLinkPreview?: { avatar?: string | null } | null;
+}
+
 /** For where a message has little room: its previews then show words only. */
-export function withoutPictures(payload: ApplicationPayload): ApplicationPayload {
+export function withoutPictures<Payload extends Previews>(payload: Payload): Payload {
   const { linkPreview, nadriLinkPreview } = payload;
   return {
     ...payload,

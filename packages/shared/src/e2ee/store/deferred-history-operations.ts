@@ -11,6 +11,7 @@ import {
 import {
   DEFERRED_HISTORY_POLICY,
   type MembershipPolicyProof,
+  type PinnedGroupPolicy,
   verifyMembershipPolicy,
 } from '../group-membership-policy';
 import { isVersion } from '../identifiers';
@@ -18,7 +19,6 @@ import { type ApplicationPayload, assertApplicationBinding } from '../message-ac
 import { type DeviceRoster, verifyRoster } from '../roster-trust';
 import { withApplication } from './application-record';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
-import type { PinnedGroupPolicy } from './record-merge';
 import { heldBy } from './set-aside';
 import type { DeferredImport, StoreResult } from './store-operations';
 import { withhold } from './withheld-messages';

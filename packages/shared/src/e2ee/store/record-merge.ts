@@ -8,7 +8,8 @@ import {
   mergeContactPins,
 } from '../contact-trust';
 import type { ByChat, CryptoRecord, RecoveryChatCheckpoint } from '../crypto-record';
-import { type MemberCheckpoint, mergeMemberCheckpoint } from '../group-member-checkpoint';
+import { mergeMemberCheckpoint } from '../group-member-checkpoint';
+import type { PinnedGroupPolicy } from '../group-membership-policy';
 import { isLooseId } from '../identifiers';
 import { type ApplicationEvent, deriveHistory, type HistoryMessage } from '../message-actions';
 import type { RosterCheckpoint } from '../roster-trust';
@@ -16,14 +17,6 @@ import { mergeWithheld } from './withheld-messages';
 
 const GROUP_POLICY_KEY = 'group-policy:';
 export const RESET_ADMISSION_KEY = 'reset-admission:';
-
-/** The last known membership policy of a group; stored among the trusted rosters. */
-export interface PinnedGroupPolicy {
-  groupId: string;
-  generation: number;
-  signature: string;
-  membership?: MemberCheckpoint;
-}
 
 /** The part of a record that another device or a backup gets: readable content and trust, never this device's keys. */
 export interface ProtectedPackage {

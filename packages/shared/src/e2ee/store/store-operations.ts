@@ -21,14 +21,13 @@ import type {
 import type { DeferredContext, DeferredEnvelope } from '../deferred-history';
 import type { ResetAdmission } from '../device-trust-texts';
 import type { EmergencyCodeSet } from '../emergency-codes';
-import type { GroupPolicyState } from '../group-membership-policy';
+import type { GroupPolicyState, PinnedGroupPolicy } from '../group-membership-policy';
 import type { ApplicationPayload, ApplicationRouting, HistoryMessage } from '../history-types';
 import type { RecoveryPublicKeys, RecoverySnapshot } from '../recovery-crypto';
 import type { QrInvitation } from '../recovery-qr';
 import type { DeviceRoster, RosterCheckpoint } from '../roster-trust';
 import type { TransferOffer, TransferRequestFields } from '../transfer-package';
 import type { HistoryChanges } from './history-revisions';
-import type { PinnedGroupPolicy } from './record-merge';
 
 /** The credential keys that group members may have, by device. */
 export type AllowedDevices = Record<string, string[]>;
