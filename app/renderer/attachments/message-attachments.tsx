@@ -1,5 +1,3 @@
-import { AudioMessageQueue } from '../audio/playback/audio-message-queue';
-import { VoiceAttachments } from '../audio/playback/voice-message-player';
 import { AttachmentAlbum } from './album/attachment-album';
 import { AttachmentFileCards } from './attachment-file-cards';
 import {
@@ -9,6 +7,8 @@ import {
   type AttachmentViewProps,
   attachmentKindOf,
 } from './attachment-view';
+import { AudioMessageQueue } from './audio/audio-message-queue';
+import { VoiceAttachments } from './audio/voice-message-player';
 
 /** What can't be shown in the message can still be saved. */
 const VIEWS: Record<AttachmentKind, AttachmentView> = {

@@ -1,13 +1,13 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { AccountMedia } from '../attachments/account-media';
 import { MicrophoneAccessPrompt } from '../audio/microphone-access-prompt';
 import { openCommunityOf } from '../communities/communities';
 import { finishBeforeClosing } from '../core/closing';
 import { OfflineContext } from '../core/offline-context';
 import { connectionTelemetry, platformAdapter, realtimeClient } from '../core/page-services';
 import { pageSignals } from '../core/page-signals';
+import { AccountMedia } from '../messages/account-media';
 import { CloseAppDialog } from '../settings/application/close-app-dialog';
 import { UpdateDialog } from '../settings/updates/update-dialog';
 import { AreaBoundary } from '../ui/area-boundary';

@@ -1,5 +1,4 @@
 import type { User } from '@nadri/api-client';
-import { AccountAttachments } from '../attachments/account-attachments';
 import { AccountCalls } from '../calls/account-calls';
 import { type AccountChats, openChats } from '../chats/open-chats';
 import { SavedChats } from '../chats/saved-chats';
@@ -15,6 +14,7 @@ import { CryptoTransport } from '../e2ee/crypto-transport';
 import { createProtectedChats, type ProtectedChats } from '../e2ee/protected-chats';
 import { SelfGroupTransport } from '../e2ee/self-group-transport';
 import { pageServices } from '../e2ee/transport-services';
+import { AccountAttachments } from '../messages/account-attachments';
 import { People } from '../people/people';
 import { Relationships } from '../people/relationships';
 import type { PlatformAdapter } from '../platform/platform';

@@ -3,7 +3,6 @@ import { act, cleanup, createEvent, fireEvent, render, screen, waitFor } from '@
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
-import { AccountMedia } from '../../attachments/account-media';
 import { recentEmojisKey } from '../../content/emoji/recent-emojis';
 import type { MentionContext } from '../../content/mention-typing';
 import type { PinnedMessage } from '../../content/plain-messages';
@@ -11,6 +10,7 @@ import { SignedInContext } from '../../core/account-context';
 import type { AccountServices } from '../../core/account-services';
 import { OfflineContext, type OfflineMode } from '../../core/offline-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
+import { AccountMedia } from '../../messages/account-media';
 import { aMessage } from '../../messages/testing/message-view';
 import { PeopleContext } from '../../people/people-context';
 import { RelationshipsContext } from '../../people/relationships-context';

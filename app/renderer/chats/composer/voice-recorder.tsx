@@ -1,9 +1,9 @@
 import { Mic, SendHorizontal, Square, X } from 'lucide-react';
 import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
+import { VoiceMessagePlayer } from '../../attachments/audio/voice-message-player';
 import { useFileObjectUrl } from '../../attachments/blobs/use-file-object-url';
 import { openMicrophoneStream } from '../../audio/microphone';
-import { VoiceMessagePlayer } from '../../audio/playback/voice-message-player';
 import { VoiceNoteRecorder } from '../../audio/recording/voice-note-recorder';
 import { formatMediaDuration } from '../../content/media-files';
 import { useSignedIn } from '../../core/account-context';

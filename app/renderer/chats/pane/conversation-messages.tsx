@@ -1,6 +1,5 @@
 import { memo, use, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { PendingUploadBubble } from '../../attachments/uploads/pending-upload-bubble';
 import { useUploads } from '../../attachments/uploads/uploads-context';
 import { type Message, messageKey } from '../../content/message';
 import { useSignedIn } from '../../core/account-context';
@@ -13,6 +12,7 @@ import type { Conversation, HistoryGap } from '../conversation/conversation';
 import { ScrollToLatest } from '../conversation/scroll-to-latest';
 import { AfterMessagesContext } from './after-messages-context';
 import styles from './conversation-messages.module.css';
+import { PendingUploadBubble } from './pending-upload-bubble';
 
 const idOf = (message: Message) => message.id;
 

@@ -1,12 +1,12 @@
 import type { User } from '@nadri/api-client';
 import { type ReactNode, useMemo } from 'react';
 import { createStore } from 'zustand/vanilla';
-import { AccountMedia } from '../../../attachments/account-media';
 import type { Message } from '../../../content/message';
 import type { MessageAttachment } from '../../../content/register-encrypted-attachment';
 import { type SignedIn, SignedInContext } from '../../../core/account-context';
 import type { AccountServices } from '../../../core/account-services';
 import { type PageActions, PageActionsContext } from '../../../core/page-actions';
+import { AccountMedia } from '../../../messages/account-media';
 import { PeopleContext } from '../../../people/people-context';
 import { RelationshipsContext } from '../../../people/relationships-context';
 import { fakeRelationships } from '../../../people/testing/fake-people';

@@ -1,19 +1,19 @@
 import { RotateCcw, X } from 'lucide-react';
 import { memo, useMemo, useState } from 'react';
-import { LocalAudioPlayer } from '../../audio/playback/local-audio-player';
-import { MessageFrame, MessageFrameContent } from '../../messages/message-frame';
-import { Button } from '../../ui/button';
-import { FileCard } from '../../ui/file-card';
-import { ProgressBar } from '../../ui/progress-bar';
-import { AdaptiveImageAlbum } from '../album/adaptive-image-album';
-import { attachmentKindIcon } from '../attachment-kind-icon';
-import { useFileObjectUrl } from '../blobs/use-file-object-url';
-import { fileSizes, type Size } from '../media-sizes';
+import { AdaptiveImageAlbum } from '../../attachments/album/adaptive-image-album';
+import { attachmentKindIcon } from '../../attachments/attachment-kind-icon';
+import { LocalAudioPlayer } from '../../attachments/audio/local-audio-player';
+import { useFileObjectUrl } from '../../attachments/blobs/use-file-object-url';
+import { fileSizes, type Size } from '../../attachments/media-sizes';
 import type {
   AttachmentUploadFile,
   AttachmentUploadJob,
   AttachmentUploadQueue,
-} from './attachment-upload-queue';
+} from '../../attachments/uploads/attachment-upload-queue';
+import { MessageFrame, MessageFrameContent } from '../../messages/message-frame';
+import { Button } from '../../ui/button';
+import { FileCard } from '../../ui/file-card';
+import { ProgressBar } from '../../ui/progress-bar';
 import styles from './pending-upload-bubble.module.css';
 
 interface PendingUploadBubbleProps {

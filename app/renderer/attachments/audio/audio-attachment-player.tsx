@@ -1,13 +1,13 @@
 import { Download, Pause, Play, Volume2 } from 'lucide-react';
 import { useEffect } from 'react';
-import { useAuthorizedBlobUrl } from '../../attachments/blobs/use-authorized-blob-url';
-import { useAttachmentSaving } from '../../attachments/use-attachment-saving';
 import { shownFileName } from '../../content/file-name';
 import { formatMediaDuration } from '../../content/media-files';
 import type { MessageAttachment } from '../../content/register-encrypted-attachment';
 import { absoluteApiUrl } from '../../core/service-url';
 import { Button } from '../../ui/button';
 import { Spinner } from '../../ui/spinner';
+import { useAuthorizedBlobUrl } from '../blobs/use-authorized-blob-url';
+import { useAttachmentSaving } from '../use-attachment-saving';
 import styles from './audio-attachment-player.module.css';
 import { AudioOverflowText } from './audio-overflow-text';
 import { PlaybackRange } from './playback-range';

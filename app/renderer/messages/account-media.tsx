@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
-import { LinkPreviewContext, type LinkPreviewServices } from '../messages/link-preview/link-preview-services';
-import { type MediaServices, MediaServicesContext } from './media-services';
-import { type Uploads, UploadsContext } from './uploads/uploads-context';
-import { MediaViewerHost } from './viewer/media-viewer-host';
+import { type MediaServices, MediaServicesContext } from '../attachments/media-services';
+import { type Uploads, UploadsContext } from '../attachments/uploads/uploads-context';
+import { MediaViewerHost } from '../attachments/viewer/media-viewer-host';
+import { LinkPreviewContext, type LinkPreviewServices } from './link-preview/link-preview-services';
 
 interface AccountMediaProps {
   services: MediaServices & { readonly uploads: Uploads; readonly linkPreviews: LinkPreviewServices };

@@ -1,10 +1,10 @@
 import { type ComponentProps, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
-import { useAuthorizedBlobUrl } from '../../attachments/blobs/use-authorized-blob-url';
-import { useNearScreen } from '../../attachments/blobs/use-near-screen';
-import { useMediaServices } from '../../attachments/media-services';
+import { announceMediaPlay, playExclusive, registerExclusiveMedia } from '../../audio/media-playback';
+import { attachOutputSink } from '../../audio/output-device';
 import { absoluteApiUrl } from '../../core/service-url';
-import { announceMediaPlay, playExclusive, registerExclusiveMedia } from '../media-playback';
-import { attachOutputSink } from '../output-device';
+import { useAuthorizedBlobUrl } from '../blobs/use-authorized-blob-url';
+import { useNearScreen } from '../blobs/use-near-screen';
+import { useMediaServices } from '../media-services';
 import { PlaybackHalo } from './playback-halo';
 
 interface PlaybackOptions {

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useFileObjectUrl } from '../../attachments/blobs/use-file-object-url';
+import { useFileObjectUrl } from '../blobs/use-file-object-url';
 import { AudioAttachmentPlayer } from './audio-attachment-player';
 
 const nothing = () => {};

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import type { AttachmentViewProps } from '../../attachments/attachment-view';
+import type { AttachmentViewProps } from '../attachment-view';
 import { AudioAttachmentPlayer } from './audio-attachment-player';
 import styles from './audio-attachment-player.module.css';
 import { audioQueuePlayback } from './audio-queue-playback';

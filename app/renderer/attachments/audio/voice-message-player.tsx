@@ -1,9 +1,9 @@
 import { Pause, Play } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { AttachmentViewProps } from '../../attachments/attachment-view';
 import { formatMediaDuration } from '../../content/media-files';
 import { Spinner } from '../../ui/spinner';
 import { VoiceWaveform } from '../../ui/voice-waveform';
+import type { AttachmentViewProps } from '../attachment-view';
 import { usePlayback } from './use-playback';
 import styles from './voice-message-player.module.css';
 

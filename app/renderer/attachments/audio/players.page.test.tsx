@@ -1,8 +1,8 @@
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { AttachmentBlobCache } from '../../attachments/blobs/attachment-blob-cache';
-import { type MediaServices, MediaServicesContext } from '../../attachments/media-services';
 import type { MessageAttachment } from '../../content/register-encrypted-attachment';
+import { AttachmentBlobCache } from '../blobs/attachment-blob-cache';
+import { type MediaServices, MediaServicesContext } from '../media-services';
 import { AudioMessageQueue } from './audio-message-queue';
 import { VoiceMessagePlayer } from './voice-message-player';
 

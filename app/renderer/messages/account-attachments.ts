@@ -3,19 +3,19 @@ import { unlessSilent } from '@nadri/api-client/unless-silent';
 import { API_ORIGIN } from '@nadri/shared/configuration';
 import { isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
 import { fetchLocalLinkPreview } from '@nadri/shared/e2ee/link-preview';
+import { AttachmentBlobCache } from '../attachments/blobs/attachment-blob-cache';
+import type { MediaServices } from '../attachments/media-services';
+import { AttachmentUploadQueue } from '../attachments/uploads/attachment-upload-queue';
+import { VideoElementPool } from '../attachments/video/video-element-pool';
 import { readAttachmentBlob } from '../content/fetch-attachment-blob';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
 import type { RealtimeClient } from '../core/realtime-client';
 import type { RealtimeEvents } from '../core/realtime-events';
-import { clearLinkPreviewCache } from '../messages/link-preview/link-preview-cache';
-import type { LinkPreviewServices } from '../messages/link-preview/link-preview-services';
 import type { PlatformAdapter } from '../platform/platform';
 import { retryAvatarPictures } from '../ui/avatar-picture';
-import { AttachmentBlobCache } from './blobs/attachment-blob-cache';
-import type { MediaServices } from './media-services';
-import { AttachmentUploadQueue } from './uploads/attachment-upload-queue';
-import { VideoElementPool } from './video/video-element-pool';
+import { clearLinkPreviewCache } from './link-preview/link-preview-cache';
+import type { LinkPreviewServices } from './link-preview/link-preview-services';
 
 interface Surroundings {
   readonly services: AccountServices;
@@ -24,7 +24,7 @@ interface Surroundings {
   readonly uploadPart: PartUploader;
 }
 
-/** The files of one account: those being shown, and those being uploaded. */
+/** What the messages of one account show beside their words: files, also those on their way, and previews of links. */
 export class AccountAttachments implements AccountPart, MediaServices {
   readonly blobs: AttachmentBlobCache;
   readonly videos = new VideoElementPool();

@@ -1,4 +1,4 @@
-import { attachOutputSink } from '../output-device';
+import { attachOutputSink } from '../../audio/output-device';
 import { type AudioBands, analyzeAudioBands } from './analyze-audio-bands';
 import './playback-halo.css';
 
