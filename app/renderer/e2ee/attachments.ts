@@ -248,12 +248,12 @@ export class Attachments {
       formatVersion: 1,
       ...(clientEventId && { clientEventId }),
     };
-    const reserve = () => this.link.request('POST', `${chatPath(chatId)}/attachments`, reservation, true);
+    const reserve = () => this.link.signedRequest('POST', `${chatPath(chatId)}/attachments`, reservation);
     const { status } = await reserve().catch(async (error) => {
       if (!isAttachmentExpired(error)) throw error;
       // Only a cancellation frees the place. No event has this id: the message itself is still to be sent.
       const body = { clientEventId: crypto.randomUUID(), objectIds: [objectId] };
-      await this.link.request('POST', `${chatPath(chatId)}/cancel`, body, true);
+      await this.link.signedRequest('POST', `${chatPath(chatId)}/cancel`, body);
       return reserve();
     });
     if (status !== 'reserved') return;

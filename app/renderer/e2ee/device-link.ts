@@ -218,6 +218,16 @@ export class DeviceLink extends AnswerMemory {
     return structuredClone(await pending) as Answer;
   }
 
+  /** With a proof that it comes from this device. */
+  signedRequest<Answer = ServiceAnswer>(
+    method: RequestMethod,
+    path: string,
+    body?: RequestBody,
+    expectedIdentity?: DeviceIdentity,
+  ): Promise<Answer> {
+    return this.request<Answer>(method, path, body, true, expectedIdentity);
+  }
+
   async requestUncached<Answer = ServiceAnswer>(...request: RequestTerms): Promise<Answer> {
     const token = this.runtime.getToken();
     try {

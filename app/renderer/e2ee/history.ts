@@ -172,12 +172,7 @@ export class History {
     const path = `${chatPath(chatId)}/deferred-history`;
     for (let page = 0; page < MAX_DEFERRED_PAGES && alive(); page++) {
       let cursor: number = (await this.link.store.deferred_cursor({ chatId, groupId, generation })).sequence;
-      const items = await this.link.request<DeferredItem[]>(
-        'GET',
-        `${path}?afterSequence=${cursor}`,
-        undefined,
-        true,
-      );
+      const items = await this.link.signedRequest<DeferredItem[]>('GET', `${path}?afterSequence=${cursor}`);
       if (!items.length) break;
       const current = await this.log.groups.requireGroupState(chatId);
       for (const item of items) {
@@ -199,7 +194,7 @@ export class History {
   ): Promise<void> {
     const { pending } = await this.link.store.deferred_ack_pending({ chatId, groupId, generation });
     if (!pending) return;
-    await this.link.request('POST', `${chatPath(chatId)}/deferred-history/ack`, pending, true);
+    await this.link.signedRequest('POST', `${chatPath(chatId)}/deferred-history/ack`, pending);
     await this.link.store.deferred_ack({ chatId, ...pending });
   }
 

@@ -37,7 +37,7 @@ export class Notifications {
 
   bindPushInstallation(installationId: string): Promise<unknown> {
     const body = { transport: 'WEB_PUSH', installationId };
-    return this.link.request('POST', '/crypto/push-installation', body, true);
+    return this.link.signedRequest('POST', '/crypto/push-installation', body);
   }
 
   /** What to show of a new event; only this device knows it, since the service reads no messages. */

@@ -105,9 +105,9 @@ export class Backups {
 
   async backupRecipients(): Promise<BackupRecipients> {
     const roster = await this.log.rosters.checkedOwnRoster();
-    const entries = await this.link.request<
+    const entries = await this.link.signedRequest<
       { userId: string; deviceId: string; publicKey: string; signature: string }[]
-    >('GET', '/crypto/recovery/device-keys', undefined, true);
+    >('GET', '/crypto/recovery/device-keys');
     const keys: Record<string, string> = {};
     for (const { userId, deviceId, publicKey, signature } of entries) {
       const device = activeDevice(roster, deviceId);
@@ -147,7 +147,7 @@ export class Backups {
     // A device that gets another identity meanwhile must not go on under that.
     const me = await this.link.identity();
     const offer = { purpose, ciphertext, digest };
-    const held = await this.link.request('POST', '/crypto/archives', offer, true, me);
+    const held = await this.link.signedRequest('POST', '/crypto/archives', offer, me);
     const isReceipt = held['archiveId'] === archiveId && held['digest'] === digest;
     if (!isReceipt) throw new Error('SECURITY_ARCHIVE_RECEIPT');
     const stored = new Map<number, ChunkReceipt>(
@@ -159,7 +159,7 @@ export class Backups {
         const content = await this.link.store.archive_chunk_get({ archiveId, chunk });
         const path = `/crypto/archives/${archiveId}/chunks/${chunk.index}`;
         const body = { ciphertext: content['ciphertext'] };
-        receipt = await this.link.request<ChunkReceipt>('PUT', path, body, true, me);
+        receipt = await this.link.signedRequest<ChunkReceipt>('PUT', path, body, me);
       }
       if (!isSameChunk(receipt, chunk)) throw new Error('SECURITY_ARCHIVE_RECEIPT');
     }
@@ -371,7 +371,7 @@ export class Backups {
   private async uploadBackup(upload: RecoverySnapshotUpload): Promise<BackupReceipt | undefined> {
     try {
       await this.uploadArchive(upload.ciphertext, upload.digest, 'recovery');
-      return await this.link.request<BackupReceipt>('PUT', '/crypto/recovery', upload, true);
+      return await this.link.signedRequest<BackupReceipt>('PUT', '/crypto/recovery', upload);
     } catch (error) {
       const status = apiFailureStatus(error);
       if (status !== 409 && status !== 400) throw error;

@@ -133,7 +133,7 @@ export class Devices {
     const { kind, standalone } = this.link.runtime.capabilities;
     const client = kind !== 'web' ? 'Desktop' : standalone ? 'PWA' : 'Web';
     const displayName = `Nadri ${client} · ${platformName()}`;
-    return this.link.request('POST', '/crypto/devices/name', { displayName }, true);
+    return this.link.signedRequest('POST', '/crypto/devices/name', { displayName });
   }
 
   /** This device's signature of the roster's next event. */
@@ -151,7 +151,7 @@ export class Devices {
 
   async postRevocation(roster: DeviceRoster, { id, credentialPublicKey }: RosterDevice): Promise<void> {
     const event = await this.signRosterEvent(roster, 'revoke', id, credentialPublicKey);
-    await this.link.request('POST', `/crypto/devices/${id}/revoke`, event, true);
+    await this.link.signedRequest('POST', `/crypto/devices/${id}/revoke`, event);
   }
 
   async revokeDevice(deviceId: string): Promise<DeviceList> {

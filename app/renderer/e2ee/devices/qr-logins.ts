@@ -40,7 +40,7 @@ export class QrLogins {
     const { invitation } = await this.transfers.inviteDevice(id);
     const ciphertext = await sealLoginEnvelope(request, invitation);
     try {
-      await this.link.request('POST', `${QR_LOGIN}/decision`, { id, accept: true, ciphertext }, true);
+      await this.link.signedRequest('POST', `${QR_LOGIN}/decision`, { id, accept: true, ciphertext });
     } catch (error) {
       if (!(await this.hasArrived(id))) throw error;
     }
@@ -126,6 +126,6 @@ export class QrLogins {
   }
 
   async acknowledgeLogin(id: string): Promise<void> {
-    await this.link.request('POST', `${QR_LOGIN}/ready`, { id }, true);
+    await this.link.signedRequest('POST', `${QR_LOGIN}/ready`, { id });
   }
 }

@@ -123,12 +123,10 @@ export class Restore {
     const { id } = set!;
     let published = { id };
     try {
-      published = await this.link.request(
-        'PUT',
-        '/crypto/recovery/emergency-set',
-        { set, ...(previousId && { previousId }) },
-        true,
-      );
+      published = await this.link.signedRequest('PUT', '/crypto/recovery/emergency-set', {
+        set,
+        ...(previousId && { previousId }),
+      });
     } catch (error) {
       if (!errorText(error).includes(' 409: Emergency set changed')) throw error;
       // It may have been this very set that came between.
@@ -332,7 +330,7 @@ export class Restore {
     // Refused for a group that is in use.
     await this.link.store.checkpoint({ chatId, sequence, recoveryBootstrap: true });
     const reset = { operationId, groupId, previousGroupId, sequence };
-    await this.link.request('POST', `/crypto/chats/${chatId}/recovery-reset`, reset, true);
+    await this.link.signedRequest('POST', `/crypto/chats/${chatId}/recovery-reset`, reset);
     try {
       await this.log.membership.reconcileMembership(chatId);
     } catch (error) {

@@ -172,7 +172,7 @@ export class Transfers {
       await this.backups.downloadArchive(decodeJson(payload) as ArchivedPackage, 'transfer');
       await this.link.store.transfer_open({ id, ciphertext: payload, binding });
     }
-    await this.link.request('POST', `${transferPath(id)}/complete`, {}, true);
+    await this.link.signedRequest('POST', `${transferPath(id)}/complete`, {});
     return this.forgetTransfer(id);
   }
 
@@ -227,7 +227,7 @@ export class Transfers {
 
   /** The requests that the account's devices wait with. */
   async pending(): Promise<TransferRequest[]> {
-    const requests = await this.link.request<TransferRequest[]>('GET', '/crypto/transfers', undefined, true);
+    const requests = await this.link.signedRequest<TransferRequest[]>('GET', '/crypto/transfers');
     const { removed } = await this.link.store.transfer_cleanup({
       activeIds: requests.map(({ id }) => id),
     });
@@ -277,7 +277,7 @@ export class Transfers {
       }
     }
     const body = { decision, version, rosterVersion, ...signatures };
-    return this.link.request('POST', `${transferPath(id)}/decision`, body, true);
+    return this.link.signedRequest('POST', `${transferPath(id)}/decision`, body);
   }
 
   /** Lays the history ready for a device that this one has accepted. */
@@ -301,7 +301,7 @@ export class Transfers {
     const ciphertext = encodeJson(envelope);
     const digest = await sha(unb64(ciphertext));
     await this.backups.uploadArchive(ciphertext, digest, 'transfer');
-    await this.link.request('PUT', `${transferPath(id)}/envelope`, { ciphertext, digest }, true);
+    await this.link.signedRequest('PUT', `${transferPath(id)}/envelope`, { ciphertext, digest });
     return {
       confirmationCode: await transferConfirmationCode(binding, digest),
       waiting: this.backups.availableHistoryWaiting,

@@ -142,7 +142,7 @@ export class Commits {
       const { sequence, epoch } = outcome.accepted;
       const welcome = { recipientDeviceId, epoch, sequence, bytes };
       const path = `${this.groups.groupPath(chatId)}/welcomes`;
-      await this.link.request('POST', path, welcome, true).catch((error) => {
+      await this.link.signedRequest('POST', path, welcome).catch((error) => {
         // The change itself has been accepted. Whoever lacks a welcome asks to be let in again.
         if (!isRefused(error)) throw error;
       });
@@ -182,7 +182,7 @@ export class Commits {
     };
     try {
       const path = `${this.groups.groupPath(chatId)}/events`;
-      return { accepted: await this.link.request<AcceptedEvent>('POST', path, event, true) };
+      return { accepted: await this.link.signedRequest<AcceptedEvent>('POST', path, event) };
     } catch (error) {
       if (!isRefused(error)) throw error;
       assertEventNotRefused(error);

@@ -235,7 +235,7 @@ export class Delivery {
   private async cancelAtService(send: Withdrawal): Promise<'accepted' | 'cancelled'> {
     const { chatId, messageId, clientEventId, attachmentObjectIds: objectIds = [] } = send;
     const body = { clientEventId, objectIds };
-    const answer = await this.link.request<CancelAnswer>('POST', `${chatPath(chatId)}/cancel`, body, true);
+    const answer = await this.link.signedRequest<CancelAnswer>('POST', `${chatPath(chatId)}/cancel`, body);
     if (answer.status !== 'accepted') return 'cancelled';
     const isThis = (one: OfferedSend | null) =>
       one?.clientEventId === clientEventId && one.bytes === answer.bytes;

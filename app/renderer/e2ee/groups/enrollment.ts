@@ -171,7 +171,7 @@ export class Enrollment {
     if (chat.type !== 'group') await this.log.keyPackages.ensureKeyPackage();
     // A claim keeps all others out for minutes: none is made for a chat whose members can't be let in yet.
     await this.log.policy.completeRosters(chatId);
-    await this.link.request('POST', `${chatPath(chatId)}/enrollment/claim`, {}, true);
+    await this.link.signedRequest('POST', `${chatPath(chatId)}/enrollment/claim`, {});
     await this.link.withMetadataSnapshot(() => this.completeClaimedEnrollment(chatId));
   }
 
@@ -211,11 +211,11 @@ export class Enrollment {
   }
 
   private async bindGroup(chatId: string, groupId: string): Promise<void> {
-    await this.link.request('POST', `${chatPath(chatId)}/state`, { groupId }, true);
+    await this.link.signedRequest('POST', `${chatPath(chatId)}/state`, { groupId });
   }
 
   private async complete(chatId: string): Promise<void> {
-    await this.link.request('POST', `${chatPath(chatId)}/enrollment/complete`, {}, true);
+    await this.link.signedRequest('POST', `${chatPath(chatId)}/enrollment/complete`, {});
   }
 
   /** A device that is in the group already can complete what another one began. */

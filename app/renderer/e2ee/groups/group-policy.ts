@@ -127,7 +127,7 @@ export class GroupPolicy {
       this.link.forgetAnswers();
       throw new GroupMovedError();
     }
-    return this.link.request<Answer>(method, path, body, true);
+    return this.link.signedRequest<Answer>(method, path, body);
   }
 
   /** Who may read the chat, without the devices that can't be let in, unless nobody else would be left to write to. */
@@ -190,7 +190,7 @@ export class GroupPolicy {
     };
     const signature = await this.link.sign(membershipPolicyText(proof));
     try {
-      await this.link.request('POST', `${chatPath(chatId)}/membership-policy`, { ...proof, signature }, true);
+      await this.link.signedRequest('POST', `${chatPath(chatId)}/membership-policy`, { ...proof, signature });
     } catch (error) {
       // Another member may have been first; what counts is the policy that holds now.
       if (apiFailureStatus(error) !== 409) throw error;

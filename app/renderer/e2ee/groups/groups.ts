@@ -53,7 +53,7 @@ export class Groups {
 
   /** Of all the account's chats. */
   recoveryChats(): Promise<RecoveryChat[]> {
-    return this.link.request('GET', '/crypto/recovery/chats', undefined, true);
+    return this.link.signedRequest('GET', '/crypto/recovery/chats');
   }
 
   localCheckpoint(chatId: string): Promise<LocalCheckpoint> {
@@ -71,7 +71,7 @@ export class Groups {
 
   /** Members who wait for a fresh welcome. */
   welcomeRefreshes(chatId: string): Promise<{ id: string; recipientDeviceId: string }[]> {
-    return this.link.request('GET', `${this.groupPath(chatId)}/welcome-refreshes`, undefined, true);
+    return this.link.signedRequest('GET', `${this.groupPath(chatId)}/welcome-refreshes`);
   }
 
   /** The event as the service has taken it from this device. */

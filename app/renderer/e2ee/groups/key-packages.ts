@@ -30,11 +30,9 @@ export class KeyPackages {
     return this.inOrder(async () => {
       const { pending } = await this.link.store.pending_key_package();
       if (pending) await this.publishKeyPackageUnlocked();
-      const { count, freshCount = count } = await this.link.request(
+      const { count, freshCount = count } = await this.link.signedRequest(
         'GET',
         '/crypto/key-packages/available',
-        undefined,
-        true,
       );
       const { lastExpiry } = await this.link.store.key_package_refs();
       const newestAge = keyPackageLifetimeSeconds - (lastExpiry - Date.now() / 1000);
@@ -51,11 +49,11 @@ export class KeyPackages {
     const retainedRefs: string[] = [];
     for (let start = 0; start < refs.length; start += REFS_PER_REQUEST) {
       const slice = refs.slice(start, start + REFS_PER_REQUEST);
-      const answer = await this.link.request('POST', '/crypto/key-packages/status', { refs: slice }, true);
+      const answer = await this.link.signedRequest('POST', '/crypto/key-packages/status', { refs: slice });
       retainedRefs.push(...answer['retainedRefs']);
     }
     const { pending } = await this.link.store.prepare_key_package({ ttlSeconds, retainedRefs });
-    const answer = await this.link.request('POST', '/crypto/key-packages', pending, true);
+    const answer = await this.link.signedRequest('POST', '/crypto/key-packages', pending);
     await this.link.store.ack_key_package({ id: pending.id });
     return answer;
   }

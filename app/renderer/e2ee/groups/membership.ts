@@ -198,12 +198,9 @@ export class Membership {
   }
 
   consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
-    return this.link.request(
-      'POST',
-      `${this.groups.groupPath(chatId)}/key-packages/consume`,
-      { targetDeviceId },
-      true,
-    );
+    return this.link.signedRequest('POST', `${this.groups.groupPath(chatId)}/key-packages/consume`, {
+      targetDeviceId,
+    });
   }
 
   /** Waits a moment for a device without keys; nothing is claimed when another member has added it meanwhile. */

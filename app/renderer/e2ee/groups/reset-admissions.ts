@@ -267,11 +267,9 @@ export class ResetAdmissions {
       sponsorPublicKey: me.publicKey,
     } as const;
     const signature = await this.link.sign(chatResetAdmissionText(admission));
-    await this.link.request(
-      'POST',
-      `${chatPath(chatId)}/reset-admissions`,
-      { ...admission, signature },
-      true,
-    );
+    await this.link.signedRequest('POST', `${chatPath(chatId)}/reset-admissions`, {
+      ...admission,
+      signature,
+    });
   }
 }

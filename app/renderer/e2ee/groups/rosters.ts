@@ -113,7 +113,7 @@ export class Rosters {
       (await verify25519(unb64(credential), unb64(published.signature), utf8(text)));
     if (isCurrent) return;
     const signature = await this.link.sign(text);
-    await this.link.request('PUT', '/crypto/recovery/device-key', { publicKey, signature }, true);
+    await this.link.signedRequest('PUT', '/crypto/recovery/device-key', { publicKey, signature });
   }
 
   private async postGenesis({ id, publicKey }: DeviceIdentity): Promise<void> {

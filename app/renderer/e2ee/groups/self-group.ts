@@ -143,7 +143,7 @@ export class SelfGroup implements GroupFollower {
       const known = (await this.log.groups.localCheckpoint(chatId)).groupId;
       return known || (await this.link.store.create_group({ chatId, identity })).groupId;
     });
-    return this.link.request('POST', '/crypto/self/state', { groupId }, true);
+    return this.link.signedRequest('POST', '/crypto/self/state', { groupId });
   }
 
   /** While anything is on its way, the store makes no keys: what a chat has left there is set aside first. */
@@ -230,12 +230,7 @@ export class SelfGroup implements GroupFollower {
   }
 
   private async joinSelfWelcomes(roster: DeviceRoster): Promise<void> {
-    const welcomes = await this.link.request<CryptoWelcome[]>(
-      'GET',
-      '/crypto/self/welcomes',
-      undefined,
-      true,
-    );
+    const welcomes = await this.link.signedRequest<CryptoWelcome[]>('GET', '/crypto/self/welcomes');
     if (!welcomes.length) return;
     const allowed = ownGroupDevices(roster);
     for (const welcome of welcomes.sort((first, second) => second.sequence - first.sequence)) {
@@ -244,7 +239,7 @@ export class SelfGroup implements GroupFollower {
         if (welcome.refreshRequestedAt) throw new ChatWaitingError(reconnectingText);
         await this.log.welcomes.joinWelcome(this.chatId, welcome, allowed);
       }
-      await this.link.request('POST', `/crypto/self/welcomes/${welcome.id}/ack`, {}, true);
+      await this.link.signedRequest('POST', `/crypto/self/welcomes/${welcome.id}/ack`, {});
     }
     await this.log.keyPackages.replenishKeyPackages();
   }
@@ -435,12 +430,11 @@ export class SelfGroup implements GroupFollower {
     await this.syncSelf(pause);
     await pause();
     if (value) return this.serialize(() => this.writePrepared(chatId, baseRevision, mutationId, value));
-    return this.link.request(
-      'PUT',
-      `/chats/${chatId}/draft`,
-      { baseRevision, mutationId, value: null },
-      true,
-    );
+    return this.link.signedRequest('PUT', `/chats/${chatId}/draft`, {
+      baseRevision,
+      mutationId,
+      value: null,
+    });
   }
 
   /** Catches up with the group only for a draft that this device has not received yet. */

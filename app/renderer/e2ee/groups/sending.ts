@@ -177,7 +177,7 @@ export class Sending {
     await this.keyPackages.ensureKeyPackage();
     const { present, needsPeerAdmission } = await this.policy.membershipDifference(chatId);
     const me = await this.link.identity();
-    if (present.has(me.id)) await this.link.request('POST', `${chatPath(chatId)}/rejoin`, {}, true);
+    if (present.has(me.id)) await this.link.signedRequest('POST', `${chatPath(chatId)}/rejoin`, {});
     throw new ChatWaitingError(needsPeerAdmission ? existingChatPeerWaiting : existingChatKeyWaiting);
   }
 

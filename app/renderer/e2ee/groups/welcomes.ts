@@ -47,7 +47,7 @@ export class Welcomes {
   ) {}
 
   welcomes(): Promise<CryptoWelcome[]> {
-    return this.link.request('GET', '/crypto/welcomes', undefined, true);
+    return this.link.signedRequest('GET', '/crypto/welcomes');
   }
 
   async joinWelcomes(chatId?: string, given?: readonly CryptoWelcome[]): Promise<string[]> {
@@ -123,7 +123,7 @@ export class Welcomes {
         const key = [this.link.baseUrl, this.link.userId, me.id, welcome.id].join(':');
         let acknowledgement = welcomeAcks.get(key);
         if (!acknowledgement) {
-          const started = this.link.request('POST', `/crypto/welcomes/${welcome.id}/ack`, {}, true);
+          const started = this.link.signedRequest('POST', `/crypto/welcomes/${welcome.id}/ack`, {});
           acknowledgement = started;
           welcomeAcks.set(key, started);
           started.catch(() => {
@@ -164,7 +164,7 @@ export class Welcomes {
   private async requestRefresh(chatId: string, welcomeId: string): Promise<void> {
     const base = chatId === this.groups.selfChatId ? '/crypto/self/welcomes' : '/crypto/welcomes';
     try {
-      await this.link.request('POST', `${base}/${welcomeId}/refresh`, {}, true);
+      await this.link.signedRequest('POST', `${base}/${welcomeId}/refresh`, {});
     } catch (error) {
       throw apiFailureStatus(error) === 404 ? new ChatWaitingError(welcomeRefreshGoneText) : error;
     }
@@ -173,7 +173,7 @@ export class Welcomes {
   /** Asks the other members to let this device in again, which keeps its last good state until then. */
   private async requestRejoin(chatId: string): Promise<void> {
     await this.keyPackages.ensureKeyPackage();
-    await this.link.request('POST', `${this.groups.groupPath(chatId)}/rejoin`, {}, true);
+    await this.link.signedRequest('POST', `${this.groups.groupPath(chatId)}/rejoin`, {});
   }
 
   /**
