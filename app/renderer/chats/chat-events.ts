@@ -161,7 +161,7 @@ export class ChatEvents implements AccountPart {
     if (mode === 'legacy_plain' && !this.services.legacyHistory.purged) apply(event);
   }
 
-  /** So with a chat that has just begun, and with the channels of communities. */
+  /** For chats that are not in the list: one that has just begun, or a channel of a community. */
   private async applyOnceKnown<Event extends { chatId: string }>(
     event: Event,
     apply: (event: Event) => void,
@@ -209,7 +209,7 @@ export class ChatEvents implements AccountPart {
     if (!message || !this.seenMessages.add(messageId)) return;
     const wasShown = !!conversation?.find(messageId);
     conversation?.plain?.receive(message);
-    // A page that was read since has it. Whether the list counts it already isn't known.
+    // It came with a page of the history before, so the list may have counted it already.
     if (wasShown && message.senderId !== userId) {
       void list.refresh();
       return;

@@ -52,7 +52,7 @@ export class CryptoCoordination {
   readonly restores = new Map<string, Promise<unknown>>();
   /** By account. */
   readonly backups: Queue = new Map();
-  /** By account: when the next one that nobody waits for is due, on the monotonic clock. */
+  /** By account: when the next routine one is due, on the monotonic clock. */
   readonly nextBackups = new Map<string, number>();
   /** By device. */
   readonly orderlyGroups = new Map<string, OrderlyGroups>();

@@ -161,7 +161,7 @@ export class History {
     try {
       await this.importDeferredPages(chatId, state, alive);
     } catch (error) {
-      // What is here can still be read, and says so.
+      // The history on this device can still be read, and is shown with a warning.
       if (!isIdentityChanged(error)) throw error;
     }
   }

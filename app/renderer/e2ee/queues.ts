@@ -7,15 +7,12 @@ export interface Flight<T> {
   joinable: boolean;
 }
 
-/**
- * After that others go on: a service may leave a request for one chat without an answer. Whoever finds the store busy with an
- * event waits a little longer.
- */
+/** After that others go on: the service may never answer a request for one chat. `DeviceLink` waits longer for a busy store. */
 const LONGEST_TURN_MS = 1_500;
 
 /**
- * Not re-entrant: a step that enters the queue it is running in never ends. Steps that only should not be too many at a time
- * don't wait for one that takes long.
+ * Not re-entrant: a step that enters the queue it is running in never ends. Unless `isStrict`, the next step begins even before
+ * one that takes long has ended.
  */
 export async function runInOrder<T>(
   queue: Queue,
@@ -36,7 +33,7 @@ export async function runInOrder<T>(
   }
 }
 
-/** Whether the work ends, be it with a failure, while others can still wait for it. */
+/** Whether the work ends within the limit, be it with a failure. */
 export async function isOverSoon(work: Promise<unknown>, limitMs = LONGEST_TURN_MS): Promise<boolean> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<boolean>((resolve) => {

@@ -69,7 +69,7 @@ export class RecoveryTransport extends Facade<ReturnType<typeof createParts>> {
     return this.parts.backups.historyRevision;
   }
 
-  /** Before this time, on the monotonic clock, only who waits for a backup gets one made. */
+  /** When the next routine backup is due, on the monotonic clock. */
   get nextBackupAt(): number {
     return this.parts.backups.nextBackupAt;
   }

@@ -73,7 +73,7 @@ export class DeviceTrust implements AccountPart {
   private lastPassAt = 0;
   /** Rises with each action that may have changed something: what a pass has read before is out of date then. */
   private actions = 0;
-  /** Rises with each event that a pass under way may have come too early for. */
+  /** Rises with each event: a pass under way may have read too early for it. */
   private news = 0;
   private availabilityRequests = 0;
 
@@ -160,7 +160,7 @@ export class DeviceTrust implements AccountPart {
 
   // The pass
 
-  /** Something has happened that the next pass must not take for rest. */
+  /** Something has happened: the next pass looks through everything again, and begins at once. */
   private lookNow(): void {
     this.news += 1;
     this.run.settled = undefined;

@@ -64,7 +64,7 @@ export class TrustRun {
   isInitialized = false;
   isDeviceNamed = false;
   isResetOffered = false;
-  /** The connection opens with the request that was under way before, once it has been read. */
+  /** After a start with a request under way, the dialog opens by itself once that has been read. */
   opensOwnRequest = false;
   lastIncomingId = '';
   /** The request that the user has accepted last, and whose device they sit before. */

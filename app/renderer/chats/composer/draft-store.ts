@@ -194,7 +194,7 @@ export abstract class DraftStore {
       entry.server = server;
       delete entry.conflict;
       if (isCurrent || (!server.value && !entry.local)) entry.dirty = false;
-      // Such as one that an ended run had sent, and that came after the draft was deleted.
+      // For example when the service has stored a text of the last run only after the user deleted it here.
       else entry.dirty ||= !sameDraftValue(server.value, entry.local);
     } else if (this.competes(chatId, entry, server)) {
       entry.conflict = server;

@@ -64,10 +64,10 @@ const BACKUP_TRIES = 4;
 const CHUNKED_FORMAT = 3;
 /**
  * Each backup has keys of its own, so a long history is sealed and sent whole each time, and for seconds nothing else can
- * use the store. After the first chunk, each one earns a rest.
+ * use the store. So there is a pause before the next one, longer with each chunk after the first.
  */
 const REST_FOR_CHUNK_MS = 2_000;
-/** With the time that the next one takes, no message waits for longer than ten minutes. */
+/** With the time that the next backup takes, each message is in one after ten minutes at most. */
 const LONGEST_REST_MS = 8 * 60_000;
 
 const isSameChunk = (one: ChunkReceipt | undefined, other: ChunkReceipt): boolean =>
@@ -233,7 +233,7 @@ export class Backups {
     return this.betweenBackups(() => this.flushUnlocked());
   }
 
-  /** Before this time, on the monotonic clock, only who waits for a backup gets one made. */
+  /** When the next routine backup is due, on the monotonic clock. Whoever waits for a backup gets it at once. */
   get nextBackupAt(): number {
     return this.link.coordination.nextBackups.get(this.link.userId) ?? 0;
   }

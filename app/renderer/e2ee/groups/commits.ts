@@ -40,7 +40,7 @@ export class Commits {
     basis?: Pick<ChatCryptoState, 'epoch'>,
   ): Promise<void> {
     const allowedMembers = offer.keyPackage ? await this.devicesToLetIn(chatId, offer) : undefined;
-    // In one turn: what was prepared before it, another chat would set aside.
+    // Prepared within the turn: before it, another chat would set the change aside.
     await this.inTurn(chatId, async (turn) => {
       await this.deliverIfFirst(chatId, turn);
       const local = await this.groups.localCheckpoint(chatId);
@@ -94,13 +94,13 @@ export class Commits {
   /** Puts the message that the chat has set aside back in the account's place. */
   takeUp(chatId: string): Promise<void> {
     return this.inTurn(chatId, async () => {
-      await this.inPlace(chatId);
+      await this.makeRoomFor(chatId);
       await this.link.store.take_up({ chatId });
     });
   }
 
-  /** The chat's change, if it is in the account's place. That of another one waits with its chat from now on. */
-  private async inPlace(chatId: string): Promise<OfferedCommit | null> {
+  /** In the account's place: another chat's change waits with that chat from now on, this one's is returned. */
+  private async makeRoomFor(chatId: string): Promise<OfferedCommit | null> {
     const { pending } = await this.link.store.pending_commit();
     if (!pending || pending.chatId === chatId) return pending;
     await this.setAside(pending);
@@ -113,7 +113,7 @@ export class Commits {
 
   private async deliver(chatId: string, turn: Turn): Promise<void> {
     const takeUp = () => this.link.store.take_up({ chatId });
-    let pending = await this.inPlace(chatId);
+    let pending = await this.makeRoomFor(chatId);
     if (!pending) {
       ({ pending } = await this.link.store.pending_commit({ chatId }));
       if (!pending) return;

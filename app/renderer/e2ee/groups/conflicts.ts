@@ -22,7 +22,7 @@ export const isConflict = (error: unknown): boolean =>
 
 const LONGEST_CONFLICT_PAUSE_MS = 100;
 
-/** Who lost a race would lose the next one too if all tried again at the same moment. */
+/** Members who try again at the same moment would only meet again. */
 export const pauseAfterConflict = (conflicts: number): Promise<void> =>
   pause(Math.random() * LONGEST_CONFLICT_PAUSE_MS * conflicts);
 
@@ -47,7 +47,7 @@ export const isIdentityChanged = (error: unknown): boolean =>
 export const isGroupWaiting = (error: unknown): boolean =>
   isGroupMaterialPending(error) || isIdentityChanged(error);
 
-/** Only its user or another member can help such a chat. No other one may wait for that. */
+/** Only its user or another member can help such a chat. No other chat may wait for that. */
 export const isStuck = (error: unknown): boolean => isGroupChangeRefused(error) || isIdentityChanged(error);
 
 /** Somebody whom this device doesn't know would come into a group. */

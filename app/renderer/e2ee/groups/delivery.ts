@@ -112,12 +112,13 @@ export class Delivery {
     await this.retryPendingSend(selfChatId).catch(() => {});
   }
 
-  private async inPlace(): Promise<OfferedSend | null> {
+  /** The event in the account's one place. */
+  private async underWay(): Promise<OfferedSend | null> {
     return (await this.link.store.pending_send()).pending;
   }
 
   private async makeRoomFor(chatId: string): Promise<void> {
-    const pending = await this.inPlace();
+    const pending = await this.underWay();
     if (pending && pending.chatId !== chatId) await this.setAside(pending);
   }
 
@@ -127,14 +128,14 @@ export class Delivery {
 
   /** Goes on with what the chat has on its way. */
   async retryPendingSend(chatId: string): Promise<void> {
-    if (!(await this.inPlace()) && !(await this.pendingSend(chatId))) return;
+    if (!(await this.underWay()) && !(await this.pendingSend(chatId))) return;
     await this.inTurn(chatId, (turn) => this.retryInTurn(chatId, turn));
   }
 
   private async retryInTurn(chatId: string, turn: Turn): Promise<void> {
     await this.makeRoomFor(chatId);
     if (!(await this.pendingSend(chatId))) return;
-    if (!(await this.inPlace())) await this.commits.takeUp(chatId);
+    if (!(await this.underWay())) await this.commits.takeUp(chatId);
     await this.deliverPending(turn);
   }
 
@@ -143,7 +144,7 @@ export class Delivery {
    * the caller's own event, which `ownEventId` names, is the caller's failure.
    */
   private async deliverPending(turn: Turn, ownEventId?: string): Promise<void> {
-    const pending = await this.inPlace();
+    const pending = await this.underWay();
     if (!pending) return;
     const { chatId, clientEventId, messageId, payload } = pending;
     if (chatId === this.groups.selfChatId) {
@@ -241,7 +242,7 @@ export class Delivery {
       one?.clientEventId === clientEventId && one.bytes === answer.bytes;
     const overtaken = await this.overtakenSend(chatId);
     const isFromBefore = overtaken?.clientEventId === clientEventId && overtaken.mayHaveArrived;
-    if (isFromBefore || isThis(await this.inPlace())) {
+    if (isFromBefore || isThis(await this.underWay())) {
       await this.posting.acknowledge(send, answer);
     } else if (!isThis(await this.pendingSend(chatId)) && !(await this.storedMessage(chatId, messageId))) {
       throw new Error('SECURITY_CANCEL_ACCEPTED_BINDING');
@@ -261,7 +262,7 @@ export class Delivery {
 
   /** In the turn of the send that was overtaken, which tries again itself. */
   async resendInTurn(message: HeldSend, turn: Turn): Promise<void> {
-    const pending = (await this.encryptAgain(message)) && (await this.inPlace());
+    const pending = (await this.encryptAgain(message)) && (await this.underWay());
     if (!pending) return;
     const refusal = await this.post(pending, turn, true).catch((error) => this.settleFailure(pending, error));
     if (refusal) throw refusal;

@@ -238,7 +238,7 @@ export class GroupPolicy {
             state.membershipPolicyProof?.signature !== pinned.signature)));
     if (isRolledBack) throw new Error('SECURITY_GROUP_POLICY_ROLLBACK');
     if (!hasMembershipPolicy(state)) {
-      // Nobody has checked it, and resets are judged by it.
+      // It was not verified, and must not be used to judge resets.
       delete state.membershipPolicyProof;
       return;
     }

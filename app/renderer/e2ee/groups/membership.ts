@@ -33,11 +33,11 @@ const MAX_MEMBERSHIP_PASSES = 512;
 const KEY_PACKAGE_POLLS = 30;
 const KEY_PACKAGE_POLL_MS = 100;
 
-/** Who was to be removed has been invited again, and who was to be added has been revoked. */
+/** The change is no longer due: the device to remove was invited again, or the one to add was revoked. */
 const OVERTAKEN_CODES = ['SECURITY_REMOVAL_NOT_REQUIRED', 'SECURITY_REVOKED_DEVICE'];
 
 const WITHOUT_KEYS_MS = 10 * 60_000;
-/** A chat may deny keys that there are, and those that another member has claimed and not used count as there. */
+/** When the service lists keys of a device but gives out none: another member may have claimed them and not used them. */
 const DENIED_KEYS_MS = 60_000;
 const COMMIT_FAILED = 'Crypto Commit preparation failed';
 
@@ -282,7 +282,7 @@ export class Membership {
     if (isDue || (await this.hasOldCredential(chatId, me))) await this.updateLeaf(chatId);
   }
 
-  /** So when the account was out of the chat while this device changed its key, and came back before anybody took it out. */
+  /** Whether the group still knows this device by an earlier key, because the account was out of the chat when it changed. */
   private async hasOldCredential(chatId: string, { id, publicKey }: DeviceIdentity): Promise<boolean> {
     const state = await this.groups.groupState(chatId);
     return memberDevices(state).has(id) && state?.credentialBindings[id] !== publicKey;

@@ -79,7 +79,7 @@ export class Posting {
     await this.assertNotPaused(pending);
 
     const answers = this.link.chatAnswers;
-    // They may be so again: what they write then is here together with the refusal.
+    // They may be faster again: what they have written is then here together with the refusal.
     const reading = isRepeated ? this.readAfter(pending).catch(() => []) : [];
     try {
       return await this.policy.post(chatId, 'POST', `${chatPath(chatId)}/events`, event);
@@ -106,7 +106,7 @@ export class Posting {
     await this.link.store.ack_send({ chatId, clientEventId, sequence, createdAt });
   }
 
-  /** The user has to decide on it first: until then others go before. */
+  /** A message that has failed for good waits for its user; later ones go first. */
   private async assertNotPaused(pending: OfferedSend): Promise<void> {
     if (await this.isPaused(pending)) throw new Error(cancelledText);
   }

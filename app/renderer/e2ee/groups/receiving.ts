@@ -22,7 +22,7 @@ interface ChatDevices extends GroupDevices {
 
 const MAX_READMISSIONS = 8;
 
-/** Who finds more than that was away, and may find still more. */
+/** More of them mean that the device was away: then it catches up in the ordinary way. */
 const MAX_NEWS = 50;
 
 /** The store writes its whole record for each step: some messages together save it work. */
