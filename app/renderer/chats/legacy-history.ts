@@ -7,7 +7,7 @@ import {
   runLegacyHistoryPurge,
 } from './legacy-history-purge';
 
-export const PURGE_UNFINISHED_TEXT =
+const PURGE_UNFINISHED_TEXT =
   'Старая переписка скрыта. Очистка локальных копий не завершена; Nadri повторит её.';
 
 export interface LegacyHistoryServices {

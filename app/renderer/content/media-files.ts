@@ -5,7 +5,7 @@ interface Dimensions {
   height: number;
 }
 
-export const AUDIO_TYPES: Readonly<Record<string, string>> = {
+const AUDIO_TYPES: Readonly<Record<string, string>> = {
   mp3: 'audio/mpeg',
   m4a: 'audio/mp4',
   aac: 'audio/aac',
@@ -17,7 +17,7 @@ export const AUDIO_TYPES: Readonly<Record<string, string>> = {
   weba: 'audio/webm',
 };
 
-export const VIDEO_TYPES: Readonly<Record<string, string>> = {
+const VIDEO_TYPES: Readonly<Record<string, string>> = {
   mp4: 'video/mp4',
   webm: 'video/webm',
   mov: 'video/quicktime',
@@ -32,7 +32,7 @@ const WEBP_QUALITY = 0.95;
 
 const reEncodedDimensions = new WeakMap<Blob, Dimensions>();
 
-export const fileExtension = (name: string): string => name.split('.').at(-1)!.toLowerCase();
+const fileExtension = (name: string): string => name.split('.').at(-1)!.toLowerCase();
 
 const typeOf = (types: Readonly<Record<string, string>>, name: string): string | undefined => {
   const extension = fileExtension(name);

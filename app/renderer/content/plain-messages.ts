@@ -129,7 +129,7 @@ const TEXT_FIELDS: readonly (keyof Attachment)[] = [
 ];
 const NUMBER_FIELDS: readonly (keyof Attachment)[] = ['width', 'height', 'duration'];
 
-export function readAttachments(value: unknown): MessageAttachment[] {
+function readAttachments(value: unknown): MessageAttachment[] {
   if (!Array.isArray(value)) return [];
   return value.flatMap((one: unknown): MessageAttachment[] => {
     if (!isPlainRecord(one) || typeof one['id'] !== 'string' || typeof one['url'] !== 'string') return [];

@@ -6,7 +6,7 @@ export const shareResolutions = ['720p', '1080p', '1440p', 'source'] as const;
 export const shareFrameRates = [5, 15, 30, 60] as const;
 
 export const videoBitrateLimits = { min: 500, max: 15_000 };
-export const audioBitrateLimits = { min: 64, max: 192 };
+const audioBitrateLimits = { min: 64, max: 192 };
 
 /** The quality that the user wishes for a shared screen. */
 export interface ScreenShareSettings {

@@ -79,9 +79,9 @@ function type<T>(): Type<T> {
   return {};
 }
 
-export const LARGEST_DECRYPTED_ATTACHMENT = 32 * 1024 * 1024;
-export const LARGEST_UPLOAD_PART = 8 * 1024 * 1024;
-export const LARGEST_STREAM_FRAME = 2_000_000;
+const LARGEST_DECRYPTED_ATTACHMENT = 32 * 1024 * 1024;
+const LARGEST_UPLOAD_PART = 8 * 1024 * 1024;
+const LARGEST_STREAM_FRAME = 2_000_000;
 
 const RECOVERY_CODE = /^NADRI1(?:-[0-9A-F]{8}){9}$/;
 const UPLOAD_REQUEST_ID = /^[0-9A-Fa-f-]{36}$/;

@@ -15,7 +15,7 @@ const STEADY: HaloLevels = { low: 0.28, high: 0.28, punch: 0 };
 const FAINT: HaloLevels = { low: 0.24, high: 0.24, punch: 0 };
 
 /** Rises quickly, most of all with a beat, and fades slowly. */
-export function smoothHaloLevels(levels: HaloLevels, bands: AudioBands): HaloLevels {
+function smoothHaloLevels(levels: HaloLevels, bands: AudioBands): HaloLevels {
   const { low, high, lowAttack, highAttack } = bands;
   const move = (value: number, target: number, attack: number, beat: number) => {
     const factor = target <= value ? 0.12 : attack > 0.05 ? beat : 0.38;

@@ -49,7 +49,7 @@ export function buildImageViewerPayload(
   };
 }
 
-export function firstOfWindow(count: number, activeIndex: number): number {
+function firstOfWindow(count: number, activeIndex: number): number {
   return Math.max(0, Math.min(activeIndex - MOST_ITEMS / 2, count - MOST_ITEMS));
 }
 

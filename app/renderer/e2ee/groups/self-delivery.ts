@@ -16,7 +16,7 @@ export interface DraftVersion {
   mutationId: string;
 }
 
-export const ENCRYPTED_DRAFT_FORMAT = 'nadri.e2ee.draft.mls.v1';
+const ENCRYPTED_DRAFT_FORMAT = 'nadri.e2ee.draft.mls.v1';
 
 export const contactSyncConflict = 'CONTACT_SYNC_CONFLICT';
 

@@ -15,7 +15,7 @@ interface WebLinkPreviewCardProps {
 const domainOf = (url: string): string => new URL(url).hostname.replace(/^www\./, '');
 
 /** Senders of protected messages create the cards: a card for another address is ignored. */
-export function snapshotFor(url: string, snapshot: LinkPreview | undefined): LinkPreview | null {
+function snapshotFor(url: string, snapshot: LinkPreview | undefined): LinkPreview | null {
   const isSame = snapshot && URL.canParse(snapshot.url) && new URL(snapshot.url).href === new URL(url).href;
   return isSame ? snapshot : null;
 }

@@ -8,14 +8,14 @@ const SILENCE: VoiceLevelsState = { speakingUserIds: [], audioLevels: {} };
 const clamp = (level: number) => Math.min(1, Math.max(0, level));
 
 /** A rising level is approached, so that it doesn't jump; a falling one is followed at once. */
-export const nextLevel = (current: number, target: number): number =>
+const nextLevel = (current: number, target: number): number =>
   target > current ? current + 0.82 * (target - current) : target;
 
 /** Somebody who speaks may become a little quieter before they count as silent. */
 export const isSpeaking = (level: number, wasSpeaking: boolean): boolean =>
   level >= (wasSpeaking ? 0.018 : 0.035);
 
-export const shownLevel = (level: number): number => clamp((level - 0.008) / 0.25);
+const shownLevel = (level: number): number => clamp((level - 0.008) / 0.25);
 
 interface OwnVoice {
   readonly userId: string;

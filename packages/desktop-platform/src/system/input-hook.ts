@@ -27,7 +27,7 @@ const numLockOffOffset = 0xee00;
 const firstKeypadCode = 71;
 const lastKeypadCode = 83;
 
-export function withoutNumLock(keycode: number): number {
+function withoutNumLock(keycode: number): number {
   const code = keycode - numLockOffOffset;
   return code >= firstKeypadCode && code <= lastKeypadCode ? code : keycode;
 }

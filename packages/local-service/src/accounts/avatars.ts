@@ -8,7 +8,7 @@ export const avatarsSchema = [
   'CREATE TABLE avatars (name TEXT PRIMARY KEY, contentType TEXT NOT NULL, size INTEGER NOT NULL) WITHOUT ROWID',
 ];
 
-export const AVATAR_LIMIT = 15_000_000;
+const AVATAR_LIMIT = 15_000_000;
 
 const SIGNATURES: [type: string, bytes: RegExp][] = [
   ['image/jpeg', /^\xff\xd8\xff/],

@@ -13,7 +13,7 @@ const MOST_ATTACHMENTS = 20;
 const LONGEST_ENVELOPE_TEXT = 1.5 * MIB;
 const MESSAGE_ID = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,127}$/;
 
-export const APPLICATION_KINDS = ['message', 'edit', 'reaction', 'pin', 'unpin', 'delete'] as const;
+const APPLICATION_KINDS = ['message', 'edit', 'reaction', 'pin', 'unpin', 'delete'] as const;
 export type ApplicationKind = (typeof APPLICATION_KINDS)[number];
 
 const MEMBERSHIP_ACTIONS = ['add', 'remove', 'suspend', 'update', 'refresh'] as const;
@@ -79,7 +79,7 @@ export function readEvent(
   };
 }
 
-export function readPlace(body: Fields): PostedEvent {
+function readPlace(body: Fields): PostedEvent {
   return {
     bytes: readBytes(body, 'bytes', EVENT_BODY_LIMIT),
     clientEventId: body.uuid('clientEventId'),
