@@ -32,9 +32,9 @@ export interface CommunityMutesServices {
 export class CommunityMutes implements AccountPart {
   /** By community. */
   readonly state = createStore<Readonly<Record<string, Mutes>>>(() => ({}));
-  /** When the mutes of channels end, by community and channel. */
-  private readonly channels = new Map<string, Map<string, number>>();
-  /** The same for what is shown, also without a connection. */
+  /** When the mutes of channels end, by community and channel, as far as this is known since the connection came. */
+  private readonly known = new Map<string, Map<string, number>>();
+  /** When what is shown as muted ends. It stays without a connection. */
   private readonly shown = new Map<string, { community: number; channels: ReadonlyMap<string, number> }>();
   /** The communities whose mutes could not be read the last time. */
   private readonly failed = new Set<string>();
@@ -53,7 +53,7 @@ export class CommunityMutes implements AccountPart {
         if (this.channelIdsOf(communityId)) void this.changed(communityId, channelId);
       },
       // Another device may change them before this one is back.
-      disconnect: () => this.channels.clear(),
+      disconnect: () => this.known.clear(),
     });
     // The service doesn't report the end of a mute.
     let lastCheckAt = Date.now();
@@ -73,12 +73,12 @@ export class CommunityMutes implements AccountPart {
 
   isLoaded(communityId: string): boolean {
     return (
-      this.channels.has(communityId) && !this.failed.has(communityId) && communityId in this.state.getState()
+      this.known.has(communityId) && !this.failed.has(communityId) && communityId in this.state.getState()
     );
   }
 
   drop(communityId: string): void {
-    this.channels.delete(communityId);
+    this.known.delete(communityId);
     this.failed.delete(communityId);
     this.shown.delete(communityId);
   }
@@ -87,9 +87,9 @@ export class CommunityMutes implements AccountPart {
   changed(communityId: string, channelId?: string): Promise<void> {
     if (channelId) {
       // A copy, since a reading under way may still put the old setting into its own.
-      const others = new Map(this.channels.get(communityId));
+      const others = new Map(this.known.get(communityId));
       others.delete(channelId);
-      this.channels.set(communityId, others);
+      this.known.set(communityId, others);
     }
     return this.load(communityId);
   }
@@ -101,8 +101,8 @@ export class CommunityMutes implements AccountPart {
   /** The community's own setting, and those of channels that are not known yet: there may be hundreds. */
   private async read(communityId: string): Promise<void> {
     const { communitiesApi } = this.services;
-    const known = this.channels.get(communityId) ?? new Map<string, number>();
-    this.channels.set(communityId, known);
+    const known = this.known.get(communityId) ?? new Map<string, number>();
+    this.known.set(communityId, known);
     const ids = this.channelIdsOf(communityId) ?? [];
     const readChannel = async (id: string) => {
       const { override } = await communitiesApi.getChannelNotificationSettings(communityId, id);
@@ -123,6 +123,7 @@ export class CommunityMutes implements AccountPart {
     );
   }
 
+  /** Always with a new object: open dialogs take it as the sign to read all settings again. */
   private show(communityId: string, community: number, channels: ReadonlyMap<string, number>): void {
     const now = Date.now();
     this.shown.set(communityId, { community, channels });

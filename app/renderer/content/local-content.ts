@@ -8,7 +8,7 @@ import {
 } from '@nadri/shared/chat/message-content';
 import type { MessageAttachment } from './register-encrypted-attachment';
 
-/** Searches messages that only this device can read, with results in the same form as the service's for plain chats. */
+/** One that only this device can read. It is searched here, with results in the form that the service has for plain chats. */
 export interface LocalMessage {
   id: string;
   text: string;

@@ -40,7 +40,7 @@ export class Attachments {
     private readonly log: GroupLog,
   ) {}
 
-  /** What `takenBack` ends while it waits for other files leaves nothing behind that could be cancelled. */
+  /** `takenBack` ends it while it waits for the chat's earlier files. Later only a cancellation does, since it is stored then. */
   sendAttachments(
     chatId: string,
     textSource: string,

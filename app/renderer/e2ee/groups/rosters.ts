@@ -303,7 +303,10 @@ export class Rosters {
     );
   }
 
-  /** Every send passes here first. */
+  /**
+   * Fails while the group has members with new keys that nobody has decided on. Every send passes here at its start and again
+   * right before it leaves: the members may have changed meanwhile.
+   */
   async assertContactSend(chatId: string): Promise<void> {
     try {
       const { undecided } = await this.groupDevices(chatId);
