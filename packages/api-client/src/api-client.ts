@@ -1,4 +1,5 @@
 import { ApiError } from './errors';
+import { readApart } from './read-apart';
 import { type Connection, type HeaderMap, JSON_CONTENT_TYPE, openConnection, sendOnce } from './request';
 import { parseResponse } from './response';
 
@@ -16,8 +17,6 @@ export class ApiClient {
   readonly headers: HeaderMap;
   private unauthorizedHandler: UnauthorizedHandler | null = null;
   private legacyHistoryPurged = false;
-  /** How many of each path are under way. */
-  private readonly runningGets = new Map<string, number>();
 
   constructor(
     readonly baseUrl: string,
@@ -28,24 +27,12 @@ export class ApiClient {
   }
 
   get<T = unknown>(path: string, options: { signal?: AbortSignal } = {}): Promise<T> {
-    return this.request(path, () => this.sendGet(path, options.signal));
-  }
-
-  /**
-   * Browsers let a request wait for an equal one under way, which may hang. "no-store" prevents that; it costs a second
-   * round trip, so that it is not for every request.
-   */
-  private async sendGet(path: string, signal: AbortSignal | undefined): Promise<Response> {
-    const running = this.runningGets.get(path) ?? 0;
-    this.runningGets.set(path, running + 1);
-    const cache = running > 0 ? ({ cache: 'no-store' } as const) : {};
-    try {
-      return await sendOnce(this, { method: 'GET', path, signal, credentials: 'include', ...cache });
-    } finally {
-      const left = this.runningGets.get(path)! - 1;
-      if (left > 0) this.runningGets.set(path, left);
-      else this.runningGets.delete(path);
-    }
+    const { signal } = options;
+    return this.request(path, () =>
+      readApart(this.baseUrl + path, (cache) =>
+        sendOnce(this, { method: 'GET', path, signal, credentials: 'include', ...cache }),
+      ),
+    );
   }
 
   post<T = unknown>(path: string, body?: unknown): Promise<T> {
