@@ -8,6 +8,7 @@ import {
   optional,
   or,
   type Read,
+  type Reader,
   record,
   text,
   textOrNull,
@@ -51,10 +52,30 @@ export const user = record({
   emailVerifiedAt: timeOrNull,
 });
 export interface User extends Read<typeof user> {}
+
+/** The rest of the account may be missing, and must not be blanked where it is known. */
+export const ownProfile = record({
+  id,
+  username: textOrNull,
+  firstName: textOrNull,
+  lastName: textOrNull,
+  phone: textOrNull,
+  displayNameMode: or(oneOf('username', 'firstName', 'lastName'), 'fullName'),
+  avatarUrl: textOrNull,
+  email: optional(id),
+  name: optional(text),
+  displayName: optional(text),
+  phoneNormalized: optional(textOrNull),
+  avatarAttachmentId: optional(textOrNull),
+  emailVerifiedAt: optional(timeOrNull),
+});
+/** The signed-in user as the profile's requests answer it. */
+export interface OwnProfile extends Read<typeof ownProfile> {}
 export type DisplayNameMode = User['displayNameMode'];
 
-const visibility = oneOf('everyone', 'contacts', 'nobody');
-export type Visibility = Read<typeof visibility>;
+export type Visibility = 'everyone' | 'contacts' | 'nobody';
+/** One that only a newer service knows goes back to it as it is: another would open to everybody what is closed. */
+const visibility = id as Reader<Visibility>;
 
 export const privacySettings = record({
   contactVisibility: optional(visibility),

@@ -4,12 +4,13 @@ import { type Connection, fileForm, type HeaderMap, segment, sendForm } from './
 import { parseResponse } from './response';
 import {
   contactStatus,
+  type OwnProfile,
+  ownProfile,
   type PrivacySettings,
   type PublicProfile,
   privacySettings,
   publicProfile,
   type User,
-  user,
 } from './user-records';
 
 export type ProfileChanges = Partial<
@@ -20,8 +21,8 @@ const contact = record({ status: contactStatus });
 type ContactAnswer = Read<typeof contact>;
 
 export class UsersClient extends ApiClient {
-  getProfile(): Promise<User> {
-    return readAnswer(user, this.get('/users/me'));
+  getProfile(): Promise<OwnProfile> {
+    return readAnswer(ownProfile, this.get('/users/me'));
   }
 
   getPublicProfile(userId: string, source?: string): Promise<PublicProfile> {
@@ -33,16 +34,16 @@ export class UsersClient extends ApiClient {
     return readAnswer(publicProfile, this.get(`/users/by-username/${segment(username)}`));
   }
 
-  updateProfile(changes: ProfileChanges): Promise<User> {
-    return readAnswer(user, this.patch('/users/me', changes));
+  updateProfile(changes: ProfileChanges): Promise<OwnProfile> {
+    return readAnswer(ownProfile, this.patch('/users/me', changes));
   }
 
-  uploadAvatar(file: Blob): Promise<User> {
-    return readAnswer(user, sendForm(this, '/users/me/avatar', fileForm(file)).then(parseResponse));
+  uploadAvatar(file: Blob): Promise<OwnProfile> {
+    return readAnswer(ownProfile, sendForm(this, '/users/me/avatar', fileForm(file)).then(parseResponse));
   }
 
-  removeAvatar(): Promise<User> {
-    return readAnswer(user, this.delete('/users/me/avatar'));
+  removeAvatar(): Promise<OwnProfile> {
+    return readAnswer(ownProfile, this.delete('/users/me/avatar'));
   }
 
   getPrivacySettings(): Promise<Partial<PrivacySettings>> {
