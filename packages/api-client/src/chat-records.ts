@@ -229,13 +229,22 @@ export interface DraftChange<Value = unknown> {
 
 // Whether somebody may write to somebody
 
-export const conversationRequest = record({
+const requestState = {
   id,
+  // What else becomes of a request is the service's own.
+  status: or(oneOf('pending', 'rejected'), 'accepted'),
+  resolvedAt: timeOrNull,
+} as const;
+
+/** What the list of all requests says of each. */
+export const listedRequest = record(requestState);
+export interface ListedRequest extends Read<typeof listedRequest> {}
+
+export const conversationRequest = record({
+  ...requestState,
   direction: oneOf('incoming', 'outgoing'),
-  status: oneOf('pending', 'accepted', 'rejected'),
   reason: textOrNull,
   createdAt: time,
-  resolvedAt: timeOrNull,
   senderUserId: id,
   recipientUserId: id,
   chatId: text,

@@ -23,7 +23,9 @@ import {
   type DraftState,
   type DraftVersion,
   type LinkPreview,
+  type ListedRequest,
   linkPreview,
+  listedRequest,
   type Mention,
   type MessageRecord,
   type MuteFields,
@@ -73,8 +75,8 @@ export class ChatsClient extends ApiClient {
     return readAnswer(conversationRequest, this.post('/conversation-requests', { recipientUserId, reason }));
   }
 
-  listConversationRequests(): Promise<{ requests: ConversationRequest[] }> {
-    return readAnswer(record({ requests: listOf(conversationRequest) }), this.get('/conversation-requests'));
+  listConversationRequests(): Promise<{ requests: ListedRequest[] }> {
+    return readAnswer(record({ requests: listOf(listedRequest) }), this.get('/conversation-requests'));
   }
 
   getConversationRelationshipState(userId: string): Promise<ConversationRelationship> {
