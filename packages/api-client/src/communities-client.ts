@@ -79,9 +79,12 @@ type PinnedChannels = Read<typeof pinnedChannels>;
 const members = record({ members: listOf(communityMember) });
 
 export class CommunitiesClient extends ApiClient {
-  createCommunity(fields: { name: string; description: string | null }): Promise<{ community: Community }> {
+  createCommunity(fields: {
+    name: string;
+    description: string | null;
+  }): Promise<{ community: CommunitySummary }> {
     const request = this.post('/communities', { ...fields, cryptoMode: 'e2ee_enrolling' });
-    return readAnswer(record({ community }), request);
+    return readAnswer(record({ community: communitySummary }), request);
   }
 
   getCommunities(): Promise<{ communities: CommunitySummary[] }> {
@@ -268,8 +271,8 @@ export class CommunitiesClient extends ApiClient {
   createInvite(
     communityId: string,
     options: { targetChannelId?: string | null } = {},
-  ): Promise<{ invite: { id: string; token: string; url: string } }> {
-    const created = record({ invite: record({ id, token: id, url: id }) });
+  ): Promise<{ invite: { url: string } }> {
+    const created = record({ invite: record({ url: id }) });
     return readAnswer(created, this.post(`${communityPath(communityId)}/invites`, options));
   }
 

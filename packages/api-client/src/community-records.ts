@@ -2,6 +2,7 @@ import type { CommunityPermission } from '@nadri/shared/communities/permissions'
 import { lastSeen, muteFields } from './chat-records';
 import {
   amount,
+  boolean,
   flag,
   id,
   listIn,
@@ -153,7 +154,7 @@ export const permissionDetail = record({
 export interface EffectivePermissionDetail extends Read<typeof permissionDetail> {}
 
 export const inviteDetails = record({
-  kind: oneOf('group', 'community'),
+  kind: or(oneOf('group'), 'community'),
   name: text,
   description: textOrNull,
   avatar: textOrNull,
@@ -167,7 +168,8 @@ export const voiceAccess = record({
   serverUrl: id,
   participantToken: id,
   /** False means listening only. */
-  canPublish: flag,
+  /** Without a word about it, everybody may speak. */
+  canPublish: or(boolean, true),
   canPublishCamera: flag,
   canPublishScreenShare: flag,
   activeScreenShareUserIds: optional(listOf(id)),
