@@ -9,6 +9,9 @@ export interface PeopleState {
   readonly typingUsers: Readonly<Record<string, readonly string[]>>;
 }
 
+/** A service that everybody has just come back to may not answer in time. */
+const ASK_AGAIN_MS = 15_000;
+
 const NOBODY: PeopleState = { onlineUserIds: new Set(), typingUsers: {} };
 
 export interface PeopleServices {
@@ -26,12 +29,14 @@ export class People implements AccountPart {
   readonly state = createStore<PeopleState>(() => NOBODY);
   /** Who came or went after the list was requested: newer than the list. */
   private changedWhileListing: Map<string, boolean> | null = null;
+  private retry: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly services: PeopleServices) {}
 
   start(): () => void {
     const { realtime, userId, list } = this.services;
     const clear = () => {
+      clearTimeout(this.retry);
       this.changedWhileListing = null;
       this.state.setState(NOBODY);
     };
@@ -68,10 +73,15 @@ export class People implements AccountPart {
   }
 
   private async readPresence(): Promise<void> {
+    clearTimeout(this.retry);
     const changed = new Map<string, boolean>();
     this.changedWhileListing = changed;
     const answer = await this.services.realtime.presenceList().catch(() => null);
-    if (!answer || changed !== this.changedWhileListing) return;
+    if (changed !== this.changedWhileListing) return;
+    if (!answer) {
+      this.retry = setTimeout(() => void this.readPresence(), ASK_AGAIN_MS);
+      return;
+    }
     this.changedWhileListing = null;
     const onlineUserIds = new Set(answer.onlineUserIds);
     for (const [userId, online] of changed) {
