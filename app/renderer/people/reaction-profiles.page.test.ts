@@ -89,3 +89,15 @@ test('a chat with many authors loads a few at a time and changes the page once',
   expect(result.current(users[0]!)).toBe(users[0]);
   expect(result.current(me).displayName).toBe('Я');
 });
+
+test('who has left a protected chat keeps the name on their messages', async () => {
+  const getPublicProfile = async (id: string) => profile(id, 'Глеб');
+  const client = { getPublicProfile };
+  const messages = [{ senderId: 'gone' }, { senderId: 'anna' }] as Message[];
+  const participants = [profile('anna', 'Анна')];
+  const { result } = renderHook(() =>
+    useReactionProfiles('me', 'family', messages, null, client, participants),
+  );
+  const nameOf = (id: string) => result.current({ id, displayName: '', avatarUrl: null }).displayName;
+  await waitFor(() => expect(nameOf('gone')).toBe('Глеб'));
+});

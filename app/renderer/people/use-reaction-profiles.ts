@@ -17,8 +17,8 @@ function useSameContent<Value>(value: Value): Value {
 }
 
 /**
- * Returns a function that puts the newest name and picture on the author of a reaction. Without a chat, others stay as
- * they are in the messages.
+ * Returns a function that puts the newest name and picture on the author of a reaction or message. Without a chat,
+ * others stay as they are in the messages.
  */
 export function useReactionProfiles(
   currentUserId: string | null,
@@ -33,16 +33,18 @@ export function useReactionProfiles(
   const cache = useMemo(() => new ReactionProfileCache(client), [client, currentUserId]);
   const [read, setRead] = useState<{ scope: string; profiles: ReadonlyMap<string, KnownProfile> }>();
 
+  const knownById = useMemo(() => new Map(known.map((profile) => [profile.id, profile])), [known]);
   const authorIds = useMemo(() => {
     const ids = new Set<string>();
-    for (const { reactions = [] } of scope ? messages : []) {
+    for (const { senderId, reactions = [] } of scope ? messages : []) {
       for (const { users } of reactions) for (const { id } of users) ids.add(id);
+      // Protected messages contain no names, and who has left the chat is no longer among its people.
+      if (knownById.size > 0 && !knownById.has(senderId)) ids.add(senderId);
     }
     if (currentUserId) ids.delete(currentUserId);
     return [...ids].sort();
-  }, [scope, messages, currentUserId]);
+  }, [scope, messages, currentUserId, knownById]);
   const authors = useSameContent(authorIds);
-  const knownById = useMemo(() => new Map(known.map((profile) => [profile.id, profile])), [known]);
   const seeds = useSameContent(authors.flatMap((id) => knownById.get(id) ?? []));
 
   useEffect(() => {
