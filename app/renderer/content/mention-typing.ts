@@ -144,6 +144,19 @@ function commonSuffixLength(first: string, second: string, limit: number): numbe
   return length;
 }
 
+/** Formatting replaces a text by the same words with signs around them. */
+function samePlace(word: string, removed: string, at: number, inserted: string): number | undefined {
+  const placesIn = (text: string) => {
+    const places: number[] = [];
+    for (let place = text.indexOf(word); place >= 0; place = text.indexOf(word, place + word.length))
+      places.push(place);
+    return places;
+  };
+  const before = placesIn(removed);
+  const after = placesIn(inserted);
+  return before.length === after.length ? after[before.indexOf(at)] : undefined;
+}
+
 /**
  * Moves mentions along with an edit and drops those that it touched. The text after the caret is unchanged,
  * which distinguishes edits with the same result.
@@ -160,10 +173,14 @@ export function rebaseMentions(
   const prefix = commonPrefixLength(before, after, shorter - known);
   const suffix = commonSuffixLength(before, after, shorter - prefix);
   const changeEnd = before.length - suffix;
+  const removed = before.slice(prefix, changeEnd);
+  const inserted = after.slice(prefix, after.length - suffix);
   return mentions.flatMap((mention) => {
-    if (mention.start + mention.length <= prefix) return [mention];
-    if (mention.start < changeEnd) return [];
-    return [{ ...mention, start: mention.start + after.length - before.length }];
+    const { start, length } = mention;
+    if (start + length <= prefix) return [mention];
+    if (start >= changeEnd) return [{ ...mention, start: start + after.length - before.length }];
+    const place = samePlace(before.slice(start, start + length), removed, start - prefix, inserted);
+    return place === undefined ? [] : [{ ...mention, start: prefix + place }];
   });
 }
 
