@@ -9,6 +9,8 @@ export interface ProfileLinkClient {
 const REQUESTS_AT_ONCE = 4;
 /** How long a failed profile counts as unavailable before a card asks again. */
 const RETRY_AFTER_MS = 30_000;
+/** People change their names and pictures while the application runs for weeks. */
+const RENEW_AFTER_MS = 10 * 60_000;
 
 /** The profile, or null when it is unavailable. */
 export type LinkedProfile = PublicProfile | null;
@@ -36,11 +38,9 @@ export class LinkedProfiles {
   }
 
   private async request(key: string): Promise<LinkedProfile> {
-    const profile = await this.requests.run(() => this.client.getByUsername(key)).catch(() => null);
-    this.known.set(key, {
-      profile,
-      askAgainAt: profile ? Number.POSITIVE_INFINITY : Date.now() + RETRY_AFTER_MS,
-    });
+    const answer = await this.requests.run(() => this.client.getByUsername(key)).catch(() => null);
+    const profile = answer ?? this.peek(key) ?? null;
+    this.known.set(key, { profile, askAgainAt: Date.now() + (answer ? RENEW_AFTER_MS : RETRY_AFTER_MS) });
     this.pending.delete(key);
     return profile;
   }
