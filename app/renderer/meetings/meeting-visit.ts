@@ -11,14 +11,16 @@ import {
 } from 'livekit-client';
 import { createStore } from 'zustand/vanilla';
 import { subscribeAudioSettings, updateAudioSettings } from '../audio/audio-settings';
+import type { Publisher } from '../audio/live/published-capture';
 import { RemoteAudioPlayback } from '../audio/live/remote-audio-playback';
 import { roomReconnectPolicy } from '../audio/live/room-reconnect-policy';
+import { RoomTracks } from '../audio/live/room-tracks';
 import { outputSinkId } from '../audio/output-device';
 import { UserError } from '../core/user-error';
 import { startMeetingVideoDiagnostics } from './diagnostics/meeting-video-diagnostics';
 import type { MeetingMicrophone } from './meeting-microphone';
 import { type MeetingPerson, peopleIn } from './meeting-people';
-import { statusOf } from './meeting-request';
+import { SCREEN_FAILED, statusOf } from './meeting-request';
 import type { MeetingJoinResult, MeetingsClient } from './meetings-client';
 import { OwnVideo } from './own-video';
 import { poll } from './poll';
@@ -81,6 +83,7 @@ export class MeetingVisit {
     disconnectOnPageLeave: false,
     reconnectPolicy: roomReconnectPolicy(LONGEST_OUTAGE_MS),
   });
+  private readonly tracks = new RoomTracks(this.room);
   private readonly diagnostics = startMeetingVideoDiagnostics(this.room);
   private readonly closing = new AbortController();
   private readonly camera: OwnVideo;
@@ -104,12 +107,11 @@ export class MeetingVisit {
   private published: LocalAudioTrack | null = null;
 
   constructor(private readonly services: MeetingVisitServices) {
-    const { localParticipant } = this.room;
-    const publisher = {
-      publishTrack: localParticipant.publishTrack.bind(localParticipant),
+    const { tracks } = this;
+    const publisher: Publisher = {
+      publishTrack: tracks.publishTrack,
       // A room that is being left takes its tracks with it.
-      unpublishTrack: async (...track: Parameters<typeof localParticipant.unpublishTrack>) =>
-        this.isOver ? undefined : localParticipant.unpublishTrack(...track),
+      unpublishTrack: async (...track) => (this.isOver ? undefined : tracks.unpublishTrack(...track)),
     };
     this.camera = new OwnVideo(Track.Source.Camera, publisher, (cameraOn) => this.show({ cameraOn }));
     this.screen = new OwnVideo(Track.Source.ScreenShare, publisher, (screenShareOn, screenShareAudioOn) =>
@@ -172,9 +174,7 @@ export class MeetingVisit {
     this.microphone = microphone;
     const published = new LocalAudioTrack(track, undefined, true);
     const options = { source: Track.Source.Microphone };
-    microphone.publication = this.room.localParticipant
-      .publishTrack(published, options)
-      .then(() => published);
+    microphone.publication = this.tracks.publishTrack(published, options).then(() => published);
     try {
       await microphone.publication;
     } catch (error) {
@@ -187,6 +187,8 @@ export class MeetingVisit {
       return this.unpublish(published);
     }
     this.published = published;
+    // Only now a browser may allow the chosen headphones.
+    void this.applyOutputDevice();
     this.show({ microphone: 'on' });
     this.showPeople();
   }
@@ -202,7 +204,7 @@ export class MeetingVisit {
   }
 
   private unpublish(track: LocalAudioTrack): void {
-    if (!this.isOver) this.room.localParticipant.unpublishTrack(track, false).catch(() => {});
+    if (!this.isOver) this.tracks.unpublishTrack(track, false).catch(() => {});
   }
 
   async startCamera(): Promise<void> {
@@ -230,10 +232,7 @@ export class MeetingVisit {
         this.services.showStatus('Показ экрана не начат. Вы можете повторить выбор.');
         return;
       }
-      throw new UserError(
-        'Не удалось показать экран. Проверьте разрешение на запись экрана и повторите выбор.',
-        { cause },
-      );
+      throw new UserError(SCREEN_FAILED, { cause });
     }
   }
 

@@ -1,12 +1,10 @@
-import type {
-  LocalParticipant,
-  LocalTrack,
-  LocalTrackPublication,
-  TrackPublishOptions,
-} from 'livekit-client';
+import type { LocalTrack, LocalTrackPublication, TrackPublishOptions } from 'livekit-client';
 import { stopTracks } from '../../core/stop-tracks';
 
-export type Publisher = Pick<LocalParticipant, 'publishTrack' | 'unpublishTrack'>;
+export interface Publisher {
+  publishTrack(track: LocalTrack, options?: TrackPublishOptions): Promise<LocalTrackPublication>;
+  unpublishTrack(track: LocalTrack, stopOnUnpublish?: boolean): Promise<unknown>;
+}
 
 /** A camera or screen with the tracks that the room gets of it. */
 export class PublishedCapture {

@@ -1,6 +1,7 @@
-import { LocalAudioTrack, type LocalParticipant, Track } from 'livekit-client';
+import { LocalAudioTrack, Track } from 'livekit-client';
 import { subscribeAudioSettings } from '../../audio/audio-settings';
 import { LiveMicrophone } from '../../audio/live/live-microphone';
+import type { Publisher } from '../../audio/live/published-capture';
 import { isDeviceUnavailableError } from '../../audio/microphone';
 
 interface VoiceMicrophoneReports {
@@ -21,7 +22,7 @@ export class VoiceMicrophone {
   private readonly unsubscribe: () => void;
 
   constructor(
-    private readonly participant: Pick<LocalParticipant, 'publishTrack'>,
+    private readonly participant: Pick<Publisher, 'publishTrack'>,
     private readonly report: VoiceMicrophoneReports,
   ) {
     this.microphone = new LiveMicrophone({

@@ -15,6 +15,7 @@ import {
 } from 'livekit-client';
 import type { Publisher } from '../../audio/live/published-capture';
 import { roomReconnectPolicy } from '../../audio/live/room-reconnect-policy';
+import { RoomTracks } from '../../audio/live/room-tracks';
 import { reconnectPolicy } from '../../core/reconnect-loop';
 import type { VideoStream, VoiceChannelState } from '../voice-channel';
 import { Camera } from './camera';
@@ -62,6 +63,7 @@ export class VoiceRoom {
     disconnectOnPageLeave: false,
     reconnectPolicy: roomReconnectPolicy(reconnectPolicy.maxDurationMs),
   });
+  private readonly tracks = new RoomTracks(this.room);
   private readonly end = new Promise<never>((_resolve, reject) => {
     this.room.once(RoomEvent.Disconnected, () => reject(new Error('The media room has ended')));
   });
@@ -104,13 +106,12 @@ export class VoiceRoom {
   }
 
   private get publisher(): Publisher {
-    const { localParticipant } = this.room;
+    const { tracks } = this;
     return {
       // The library would wait a long time for a room that has ended.
-      publishTrack: (...track) => Promise.race([localParticipant.publishTrack(...track), this.end]),
+      publishTrack: (...track) => Promise.race([tracks.publishTrack(...track), this.end]),
       // A room that is being left takes its tracks with it.
-      unpublishTrack: async (...track) =>
-        this.isClosed ? undefined : localParticipant.unpublishTrack(...track),
+      unpublishTrack: async (...track) => (this.isClosed ? undefined : tracks.unpublishTrack(...track)),
     };
   }
 

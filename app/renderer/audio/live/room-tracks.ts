@@ -1,0 +1,53 @@
+import {
+  ConnectionState,
+  type LocalTrack,
+  type Room,
+  RoomEvent,
+  type TrackPublishOptions,
+} from 'livekit-client';
+import type { Publisher } from './published-capture';
+
+const MOST_ATTEMPTS = 10;
+const RETRY_MS = 1_000;
+
+/**
+ * What the user sends in a media room. After an outage the media client publishes it again by itself, but it forgets the
+ * tracks that another outage interrupts in that.
+ */
+export class RoomTracks implements Publisher {
+  private readonly tracks = new Map<LocalTrack, TrackPublishOptions | undefined>();
+
+  constructor(private readonly room: Room) {
+    room.on(RoomEvent.Reconnected, () => {
+      for (const track of this.tracks.keys()) void this.restore(track);
+    });
+  }
+
+  readonly publishTrack = async (track: LocalTrack, options?: TrackPublishOptions) => {
+    const publication = await this.room.localParticipant.publishTrack(track, options);
+    this.tracks.set(track, options);
+    return publication;
+  };
+
+  readonly unpublishTrack = (track: LocalTrack, stopOnUnpublish?: boolean) => {
+    this.tracks.delete(track);
+    return this.room.localParticipant.unpublishTrack(track, stopOnUnpublish);
+  };
+
+  private async restore(track: LocalTrack): Promise<void> {
+    const { room, tracks } = this;
+    const { localParticipant } = room;
+    const isSent = () => [...localParticipant.trackPublications.values()].some((one) => one.track === track);
+    for (let attempt = 0; attempt < MOST_ATTEMPTS && !isSent(); attempt++) {
+      if (!tracks.has(track) || room.state !== ConnectionState.Connected) return;
+      try {
+        await localParticipant.publishTrack(track, tracks.get(track));
+      } catch {
+        // The client may still be busy with its own attempt.
+        await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+      }
+    }
+    // The user may have stopped it meanwhile.
+    if (!tracks.has(track)) await localParticipant.unpublishTrack(track, false).catch(() => {});
+  }
+}
