@@ -1,3 +1,4 @@
+import { SingleRun } from '../core/single-run';
 import { type AudioSettings, DEFAULT_DEVICE, getAudioSettings, replaceDevices } from './audio-settings';
 
 export type DeviceInfo = Pick<MediaDeviceInfo, 'kind' | 'deviceId' | 'label'>;
@@ -44,3 +45,11 @@ export function reconcileAudioDevices(devices: readonly DeviceInfo[]): AudioSett
   });
   return replaceDevices(...gone.map((kind) => CHOICES[kind]));
 }
+
+const finding = new SingleRun(async () => {
+  const found = await navigator.mediaDevices.enumerateDevices().catch(() => []);
+  reconcileAudioDevices(found);
+});
+
+/** Many may ask at once: each player follows the devices. */
+export const findChosenDevices = (): Promise<void> => finding.run();

@@ -1,4 +1,5 @@
 import { DEFAULT_DEVICE, getAudioSettings, replaceDevices, subscribeAudioSettings } from './audio-settings';
+import { findChosenDevices } from './devices';
 import { classifyMediaError } from './media-errors';
 
 export const outputSinkId = ({ outputDeviceId } = getAudioSettings()): string =>
@@ -28,16 +29,18 @@ export async function applyOutputSink(
  */
 export function attachOutputSink(output: HTMLMediaElement | AudioContext): () => void {
   let isAttached = true;
-  const apply = () => void applyOutputSink(output, () => isAttached);
+  const apply = () => void (isAttached && applyOutputSink(output, () => isAttached));
   const unsubscribe = subscribeAudioSettings((next, previous) => {
     if (next.outputDeviceId !== previous.outputDeviceId) apply();
   });
+  // What plays on a device that is unplugged falls silent without an error.
+  const findDevice = () => void findChosenDevices().then(apply);
   const devices = navigator.mediaDevices as MediaDevices | undefined;
-  devices?.addEventListener('devicechange', apply);
+  devices?.addEventListener('devicechange', findDevice);
   if (outputSinkId()) apply();
   return () => {
     isAttached = false;
     unsubscribe();
-    devices?.removeEventListener('devicechange', apply);
+    devices?.removeEventListener('devicechange', findDevice);
   };
 }
