@@ -72,9 +72,10 @@ export abstract class ChannelControls {
 
   private setParticipantAudio(userId: string, change: Partial<ParticipantAudio>): void {
     const { participantAudio: known } = this.state.getState();
-    const participantAudio = { ...known, [userId]: { ...audioOf(known, userId), ...change } };
-    saveParticipantAudio(participantAudio);
-    this.state.setState({ participantAudio });
+    const changed = { [userId]: { ...audioOf(known, userId), ...change } };
+    // Another tab may have stored other choices in the meantime.
+    saveParticipantAudio({ ...loadParticipantAudio(), ...changed });
+    this.state.setState({ participantAudio: { ...known, ...changed } });
     this.stay?.room?.voices.applyTo(userId);
   }
 
@@ -112,12 +113,16 @@ export abstract class ChannelControls {
   async watchScreenShare(channelId: string, userId: string): Promise<void> {
     const { stay } = this;
     if (stay?.channelId !== channelId) throw new UserError('Сначала подключитесь к голосовому каналу');
+    const isShown = () =>
+      this.state
+        .getState()
+        .videoStreams.some((stream) => stream.source === 'screen' && stream.userId === userId);
+    // A lost answer must not hold up who already sees it.
+    if (isShown()) return;
     const { activeScreenShareUserIds } = await this.access(stay);
     if (activeScreenShareUserIds?.includes(userId) === false) throw new UserError(SHARE_IS_OVER);
-    for (const end = Date.now() + STREAM_LIMIT_MS; ; ) {
+    for (const end = Date.now() + STREAM_LIMIT_MS; !isShown(); ) {
       if (stay.isOver) throw new UserError('Не удалось открыть трансляцию');
-      const { videoStreams } = this.state.getState();
-      if (videoStreams.some((stream) => stream.source === 'screen' && stream.userId === userId)) return;
       if (Date.now() > end) throw new UserError(SHARE_IS_OVER);
       await new Promise((resolve) => setTimeout(resolve, 50));
     }
