@@ -234,6 +234,28 @@ test('a lost room is replaced', async () => {
   expect(state().status).toBe('connected');
 });
 
+test('one lost answer does not keep the user out of the channel', async () => {
+  await session.connect('workshop');
+  around.done();
+  around.getVoiceAccess = () => {
+    around.getVoiceAccess = async () => ACCESS;
+    return new Promise(() => {});
+  };
+  around.room.lose();
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(state().status).toBe('connected');
+});
+
+test('somebody who already sees a shared screen waits for nobody', async () => {
+  await session.connect('workshop');
+  session.state.setState({ videoStreams: [{ source: 'screen', userId: 'boris' }] as never });
+  around.getVoiceAccess = () => new Promise(() => {});
+  const watched = vi.fn();
+  void session.watchScreenShare('workshop', 'boris').then(watched);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(watched).toHaveBeenCalled();
+});
+
 test('who is sent away does not come back by themselves', async () => {
   await session.connect('workshop');
   around.done();

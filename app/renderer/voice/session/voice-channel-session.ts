@@ -3,8 +3,10 @@ import { prepareMicrophone } from '../../audio/live/live-microphone';
 import type { SystemSoundPlayer } from '../../audio/live/system-sounds';
 import type { ConnectionTelemetry } from '../../core/connection-telemetry';
 import type { RealtimeClient } from '../../core/realtime-client';
+import { reconnectPolicy } from '../../core/reconnect-loop';
 import type { SessionActivity } from '../../core/session-activity';
 import { SingleRun } from '../../core/single-run';
+import { within } from '../../core/time-limit';
 import { UserError } from '../../core/user-error';
 import type { PlatformAdapter } from '../../platform/platform';
 import type { StreamingTelemetry } from '../streaming-telemetry';
@@ -234,7 +236,9 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
 
   /** Camera and shared screen end with the former room. */
   private async openRoom(stay: VoiceStay, signal?: AbortSignal): Promise<void> {
-    const access = await this.access(stay);
+    const asked = this.access(stay);
+    // A lost answer must cost one of several attempts, not the channel.
+    const access = await (signal ? within(reconnectPolicy.liveKitTimeoutMs, asked) : asked);
     signal?.throwIfAborted();
     if (stay.isOver) return;
     stay.isListening = access.canPublish === false;
@@ -263,6 +267,8 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     room.microphone.setOpen(this.mayTalk);
     try {
       await room.microphone.open();
+      // Only now a browser may allow the chosen headphones.
+      room.voices.apply();
     } catch (error) {
       // A recovery opens it again.
       if (room.isConnected) throw error;
