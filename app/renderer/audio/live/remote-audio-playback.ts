@@ -1,3 +1,4 @@
+import { classifyMediaError } from '../media-errors';
 import { clampVolumePercent, volumePercentToGain } from './voice-filters';
 import { VoiceGraph } from './voice-graph';
 
@@ -357,6 +358,8 @@ export class RemoteAudioPlayback {
         this.reportIssue('audio_sink_unavailable', error, diagnose(track, element));
         throw error;
       }
+      // Browsers allow other devices only together with the microphone; the choice holds until then.
+      if (classifyMediaError(firstError) === 'permission-denied') return;
       this.onOutputFallback('default');
       this.reportIssue('audio_sink_fallback_default', firstError, diagnose(track, element));
     }
