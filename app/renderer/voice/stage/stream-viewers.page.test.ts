@@ -68,7 +68,7 @@ test('feeds a window ten times a second, however often it is opened, until the u
   expect(platform.endStreamViewer).not.toHaveBeenCalled();
 });
 
-test('goes on when the stream comes on a new track, and ends with the stream', async () => {
+test('goes on when the stream comes back, and ends with the stream', async () => {
   const { viewers, platform, pictures } = openViewers();
   await viewers.open(screenStream(), 'Олег', 'Планёрка');
   viewers.keep([screenStream()]);
@@ -76,4 +76,6 @@ test('goes on when the stream comes on a new track, and ends with the stream', a
   viewers.keep([]);
   expect(await pictures()).toBe(0);
   expect(platform.endStreamViewer).toHaveBeenCalledExactlyOnceWith('screen');
+  viewers.keep([screenStream()]);
+  expect(await pictures()).toBe(10);
 });

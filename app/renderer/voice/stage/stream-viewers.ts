@@ -21,11 +21,16 @@ interface Pump {
 export class StreamViewers {
   /** By stream. */
   private readonly pumps = new Map<string, Pump>();
+  /** The streams whose windows are open, also after their end. */
+  private readonly windows = new Set<string>();
 
   constructor(private readonly platform: ViewerPlatform) {}
 
   start(): () => void {
-    const unsubscribe = this.platform.onStreamViewerClosed((id) => this.stop(id));
+    const unsubscribe = this.platform.onStreamViewerClosed((id) => {
+      this.windows.delete(id);
+      this.stop(id);
+    });
     return () => {
       unsubscribe();
       this.keep([]);
@@ -37,6 +42,7 @@ export class StreamViewers {
     const isOpen = await this.platform
       .openStreamViewer({ streamId: id, title, channelName })
       .catch(() => false);
+    if (isOpen) this.windows.add(id);
     if (!isOpen || this.pumps.has(id)) return;
     if (track.mediaStreamTrack.readyState === 'ended') this.platform.endStreamViewer(id);
     else this.feed(stream);
@@ -61,6 +67,11 @@ export class StreamViewers {
       // After an interruption the same stream comes on a new track.
       if (stream) this.feed(stream);
       else this.platform.endStreamViewer(id);
+    }
+    // An outage of the user's own connection takes all streams away for a while. Another own screen is a new one.
+    for (const stream of streams) {
+      const { id, local } = stream;
+      if (!local && this.windows.has(id) && !this.pumps.has(id)) this.feed(stream);
     }
   }
 }
