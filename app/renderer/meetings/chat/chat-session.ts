@@ -134,6 +134,8 @@ export class ChatSession {
     this.set({ loading: false, pollError: null });
     if (news.length === 0) return;
     this.lastSequence = Math.max(this.lastSequence, news.at(-1)!.sequence);
+    // The answer to the user's own message may be late or lost.
+    if (news.some(({ id }) => id === this.outgoing?.id)) this.emptyDraft();
     const { messages, unreadCount } = this.state.getState();
     const byId = new Map([...messages, ...news].map((message) => [message.id, message]));
     const fromOthers = news.filter(({ senderId }) => senderId !== this.ownId).length;
@@ -171,19 +173,25 @@ export class ChatSession {
     const { signal } = this.closing;
     if (sending || (!text.trim() && !file)) return;
     this.outgoing ??= { id: crypto.randomUUID(), text, file };
+    const { outgoing } = this;
     this.set({ sending: true, sendError: null });
     const { link, leaveToken } = this.services;
     try {
-      await sendMeetingChatMessage(link, leaveToken, this.outgoing, signal);
-      if (signal.aborted) return;
-      this.outgoing = null;
-      this.set({ sending: false, text: '', file: null });
+      await sendMeetingChatMessage(link, leaveToken, outgoing, signal);
+      if (signal.aborted || this.outgoing !== outgoing) return;
+      this.emptyDraft();
       void this.refresh();
     } catch (error) {
       if (signal.aborted) return;
       if (isRevoked(error)) this.revoke();
+      else if (this.outgoing !== outgoing) return;
       else this.set({ sending: false, sendError: userErrorMessage(error) });
     }
+  }
+
+  private emptyDraft(): void {
+    this.outgoing = null;
+    this.set({ sending: false, text: '', file: null, sendError: null });
   }
 
   private revoke(): void {
