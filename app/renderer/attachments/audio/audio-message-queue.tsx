@@ -4,11 +4,14 @@ import { AudioAttachmentPlayer } from './audio-attachment-player';
 import styles from './audio-attachment-player.module.css';
 import { audioQueuePlayback } from './audio-queue-playback';
 
+/** By message: its row leaves the page when it is out of view. */
+const volumes = new Map<string, number>();
+
 /** The audio files of a message: each is followed by the next. */
 export function AudioMessageQueue({ messageId, attachments, own }: AttachmentViewProps) {
   const idList = attachments.map(({ id }) => id).join('\n');
   const ids = useMemo(() => idList.split('\n'), [idList]);
-  const [volume, setVolume] = useState(1);
+  const [volume, setVolume] = useState(() => volumes.get(messageId) ?? 1);
   const [playingId, setPlayingId] = useState<string | null>(null);
   const [request, setRequest] = useState<{ id: string; version: number } | null>(null);
 
@@ -29,7 +32,10 @@ export function AudioMessageQueue({ messageId, attachments, own }: AttachmentVie
           attachment={attachment}
           own={own}
           volume={volume}
-          onVolumeChange={setVolume}
+          onVolumeChange={(chosen) => {
+            volumes.set(messageId, chosen);
+            setVolume(chosen);
+          }}
           autoPlayVersion={request?.id === attachment.id ? request.version : undefined}
           preload={playingId !== null && ids[index - 1] === playingId}
           onPlaybackStart={() => {

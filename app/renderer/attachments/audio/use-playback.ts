@@ -37,6 +37,24 @@ export interface Playback {
   seek(seconds: number): void;
 }
 
+interface Place {
+  readonly seconds: number;
+  readonly speed: number;
+}
+
+const START: Place = { seconds: 0, speed: 1 };
+
+/** Where players stood that were left in the middle, by address: a row leaves the page when it is out of view. */
+const places = new Map<string, Place>();
+
+export const placeLeft = (url: string): Place => places.get(url) ?? START;
+
+function leave(url: string, { readyState, currentTime, ended, playbackRate }: HTMLMediaElement): void {
+  if (readyState === HTMLMediaElement.HAVE_NOTHING) return;
+  if (currentTime > 0 && !ended) places.set(url, { seconds: currentTime, speed: playbackRate });
+  else places.delete(url);
+}
+
 const isAbort = (error: unknown) => error instanceof DOMException && error.name === 'AbortError';
 
 /** The behaviour that all players of sounds in messages share. */
@@ -44,6 +62,8 @@ export function usePlayback({ url, preload, ...options }: PlaybackOptions): Play
   const media = useRef<HTMLAudioElement>(null);
   const host = useRef<HTMLDivElement>(null);
   const halo = useRef<PlaybackHalo>(null);
+  const address = useRef(url);
+  address.current = url;
   const { blobs } = useMediaServices();
   const isLocal = url.startsWith('blob:');
   const [isRequested, setRequested] = useState(false);
@@ -55,7 +75,7 @@ export function usePlayback({ url, preload, ...options }: PlaybackOptions): Play
   const [starting, setStarting] = useState(false);
   const [playing, setPlaying] = useState(false);
   const [failed, setFailed] = useState(false);
-  const [position, setPosition] = useState(0);
+  const [position, setPosition] = useState(() => placeLeft(url).seconds);
   const [measured, setMeasured] = useState(0);
   const duration = measured || options.duration || 0;
 
@@ -71,6 +91,7 @@ export function usePlayback({ url, preload, ...options }: PlaybackOptions): Play
     });
     const detachSink = attachOutputSink(element);
     return () => {
+      leave(address.current, element);
       unregister();
       detachSink();
       halo.current?.dispose();
@@ -134,6 +155,9 @@ export function usePlayback({ url, preload, ...options }: PlaybackOptions): Play
     audio: {
       src: source ?? undefined,
       preload: 'metadata',
+      onLoadedMetadata({ currentTarget }) {
+        if (position > 0 && currentTarget.currentTime === 0) currentTarget.currentTime = position;
+      },
       onPlay({ currentTarget }) {
         setPlaying(true);
         announceMediaPlay(currentTarget);

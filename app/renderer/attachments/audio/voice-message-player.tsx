@@ -4,10 +4,10 @@ import { formatMediaDuration } from '../../content/media-files';
 import { Spinner } from '../../ui/spinner';
 import { VoiceWaveform } from '../../ui/voice-waveform';
 import type { AttachmentViewProps } from '../attachment-view';
-import { usePlayback } from './use-playback';
+import { placeLeft, usePlayback } from './use-playback';
 import styles from './voice-message-player.module.css';
 
-const SPEEDS = [1, 1.5, 2] as const;
+const SPEEDS: readonly number[] = [1, 1.5, 2];
 
 interface VoiceMessagePlayerProps {
   attachment: {
@@ -27,7 +27,7 @@ export function VoiceMessagePlayer({ attachment, own, compact }: VoiceMessagePla
   const { url, duration: knownDuration, waveform, mimeType } = attachment;
   const playback = usePlayback({ url, duration: knownDuration ?? undefined, preload: 'in-view' });
   const { media, host, playing, loading, position, duration, failed } = playback;
-  const [speedIndex, setSpeedIndex] = useState(0);
+  const [speedIndex, setSpeedIndex] = useState(() => Math.max(0, SPEEDS.indexOf(placeLeft(url).speed)));
   const speed = SPEEDS[speedIndex] ?? 1;
   useEffect(() => {
     if (!media.current) return;
