@@ -49,7 +49,8 @@ export class RoomReports {
       wishes: () => {
         const { participantAudio, deafened } = state();
         const { muted, volume } = audioOf(participantAudio, participantUserId(participant));
-        const { outputVolume } = getAudioSettings();
+        // What is louder is made so after the element.
+        const outputVolume = Math.min(1, getAudioSettings().outputVolume);
         return {
           participant_muted: muted,
           participant_volume: volume,
