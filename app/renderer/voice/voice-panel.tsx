@@ -48,7 +48,8 @@ export function VoicePanel({ onFocusLost }: VoicePanelProps) {
     <section className={styles.panel} aria-label="Текущее голосовое подключение">
       <b>{channelName}</b>
       <output data-waiting={status !== 'connected' || undefined}>
-        {communityName} · {status === 'connecting' ? 'Подключаемся...' : connectionText(state)}
+        <span>{communityName}</span>
+        <span> · {status === 'connecting' ? 'Подключаемся...' : connectionText(state)}</span>
       </output>
       <div className={styles.buttons}>
         <PanelButton
