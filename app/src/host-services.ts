@@ -141,6 +141,8 @@ export interface StreamViewerService {
   open(payload: StreamViewerOpenPayload): boolean;
   sendFrame(streamId: string, frame: Uint8Array<ArrayBuffer>): void;
   end(streamId: string): void;
+  /** The page that fed them is gone. */
+  endAll(): void;
   /** Returns whether the window is now full screen. */
   toggleFullscreen(window: PlatformWindow): boolean;
   closeAll(): void;

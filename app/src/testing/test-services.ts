@@ -81,6 +81,7 @@ export function createTestServices(viewer: { image: PlatformWindow | null; strea
       open: note('streamViewers.open', true),
       sendFrame: note('streamViewers.sendFrame'),
       end: note('streamViewers.end'),
+      endAll: note('streamViewers.endAll'),
       toggleFullscreen: note('streamViewers.toggleFullscreen', true),
       closeAll: note('streamViewers.closeAll'),
     },

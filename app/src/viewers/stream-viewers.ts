@@ -62,6 +62,10 @@ export class StreamViewers implements StreamViewerService {
     this.live(streamId)?.send('stream-viewer:ended');
   }
 
+  endAll(): void {
+    for (const key of this.windows.keys()) this.end(key);
+  }
+
   toggleFullscreen(window: PlatformWindow): boolean {
     const on = !window.isFullScreen;
     window.setFullScreen(on);
