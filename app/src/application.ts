@@ -125,6 +125,8 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     },
     onPageGone: () => {
       closeRequests.dropPageDialog();
+      services.globalInput.cancelCapture();
+      services.streamViewers.endAll();
       if (!quit.recoveryScreenActive) return;
       quit.recoveryScreenActive = false;
       services.updates.recoveryScreenClosed();
@@ -212,7 +214,11 @@ export async function startApplication(options: ApplicationOptions): Promise<App
         })
         .catch((error) => console.error('[Desktop] Failed to show a message', error));
     },
-    hideMainWindow: () => mainWindow.current?.hide(),
+    hideMainWindow: () => {
+      // Otherwise the next key pressed in another application became the hotkey.
+      services.globalInput.cancelCapture();
+      mainWindow.current?.hide();
+    },
     closeAuxiliaryViewer: () => services.imageViewer.close({ restoreFocus: false }),
     requestQuit: (reason) => quit.request(reason),
   });
