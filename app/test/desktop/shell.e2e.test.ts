@@ -82,6 +82,12 @@ it('asks through the page what the close button does, also after a reload', asyn
   expect(await next.ended).toBe(0);
 });
 
+it('ends when the start that ran it was killed, as its service does', async () => {
+  const application = await installation.start();
+  application.orphan();
+  expect(await application.ended).toBe(0);
+});
+
 it('lets the page finish before it quits, but not for ever', async () => {
   let application = await installation.start();
   await application.page.evaluate(() => {

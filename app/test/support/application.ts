@@ -175,6 +175,11 @@ export class RunningApplication {
     this.play({ input: { type, keycode, button: 0, ...modifiers } });
   }
 
+  /** As if the process that started it had been killed. */
+  orphan(): void {
+    this.child.disconnect();
+  }
+
   async report(): Promise<HeadlessReport> {
     const answer = once(this.child, 'message');
     this.play('report');
