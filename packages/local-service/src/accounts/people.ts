@@ -85,6 +85,9 @@ export const peopleSchema = [
 export class People {
   constructor(private readonly database: Database) {}
 
+  /** Makes the change; the presence tells those who see the user differently afterwards. */
+  changePrivacy = (_userId: string, change: () => void): void => change();
+
   find(userId: string): UserRow | undefined {
     return this.database.get(`SELECT ${USER_COLUMNS} FROM users WHERE id = ?`, userId);
   }

@@ -19,8 +19,10 @@ it('shows who is there to those who may know, and forgives a short loss of conne
   expect(await anna.count('presence:user_offline')).toBe(0);
 
   await boris.patch('/users/me/privacy', { lastSeenVisibility: 'nobody' });
+  expect(await anna.next('presence:user_offline')).toEqual({ userId: boris.id });
   expect(await anna.ask('presence:list')).toEqual({ onlineUserIds: [] });
   await boris.patch('/users/me/privacy', { lastSeenVisibility: 'everyone' });
+  expect(await anna.next('presence:user_online')).toEqual({ userId: boris.id });
 
   boris.disconnect();
   await vi.waitFor(() => expect(anna.received.map(({ event }) => event)).toContain('presence:user_offline'));
