@@ -50,6 +50,8 @@ export function findBuild(sources) {
 }
 
 export function beginBuild() {
+  // Not only after a complete build: those that end early would fill the disk, and those that watch are never complete.
+  removeUnused();
   const folder = join(app, `dist-${Date.now()}-${process.pid}`);
   mkdirSync(join(folder, 'users'), { recursive: true });
   keep(folder);
@@ -69,18 +71,20 @@ export function completeBuild(folder, sources) {
 const keep = (folder) => writeFileSync(join(folder, 'users', String(process.pid)), '');
 
 function removeUnused() {
+  const complete = existsSync(newest) && realpathSync(newest);
   for (const name of readdirSync(app)) {
     const folder = join(app, name);
     const users = join(folder, 'users');
-    if (!name.startsWith('dist-') || folder === realpathSync(newest) || !existsSync(users)) continue;
+    if (!name.startsWith('dist-') || folder === complete || !existsSync(users)) continue;
     const pids = readdirSync(users);
-    if (pids.length === 0 || pids.some(isRunning)) continue;
+    // Started in a new container each time, the same script often has the same process id.
+    if (pids.length === 0 || pids.some((pid) => Number(pid) !== process.pid && isRunning(pid))) continue;
     rmSync(serviceFolder(folder), { recursive: true, force: true });
     rmSync(folder, { recursive: true, force: true });
   }
 }
 
-function isRunning(pid) {
+export function isRunning(pid) {
   try {
     return process.kill(Number(pid), 0);
   } catch (error) {

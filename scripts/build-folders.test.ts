@@ -1,8 +1,18 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
@@ -86,4 +96,16 @@ test('a build stays as long as an application runs from it', async () => {
   await once(user, 'exit');
   build();
   expect(existsSync(used)).toBe(false);
+});
+
+test('builds that never get complete leave no folders behind', async () => {
+  const first = build();
+  let last = first;
+  for (let start = 0; start < 3; start++) {
+    // Their names hold the time.
+    await pause(5);
+    last = folders.beginBuild();
+  }
+  const left = readdirSync(join(root, 'app')).filter((name) => name.startsWith('dist-'));
+  expect(left.map((name) => join(root, 'app', name)).toSorted()).toEqual([first, last]);
 });
