@@ -1,10 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer as createHttpServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
 /** Takes the place of the application and the service: both are built elsewhere. */
@@ -21,6 +23,9 @@ export async function buildAll() {
     const port = process.argv[process.argv.indexOf('--port') + 1];
     if (!process.argv.includes('--quiet')) console.log('the logins');
     process.on('disconnect', () => process.exit());
+    const data = process.argv[process.argv.indexOf('--data') + 1];
+    require('fs').mkdirSync(data, { recursive: true });
+    require('fs').writeFileSync(data + '/owner', String(process.ppid));
     require('http').createServer((_, answer) => answer.end(String(process.ppid))).listen(port, '127.0.0.1');\`);
   return folder;
 }
@@ -91,3 +96,25 @@ test('when the first window closes, the second start takes over the service with
   await once(second, 'exit');
   expect(await server()).toBeNull();
 });
+
+test("another clone's service is used, but not replaced by one with other accounts", async () => {
+  const foreign = createHttpServer((_, answer) => answer.end('0')).listen(port, '127.0.0.1');
+  await once(foreign, 'listening');
+  start('anna');
+  await expect.poll(() => window('anna')).toBeGreaterThan(0);
+  await pause(1500);
+  foreign.closeAllConnections();
+  foreign.close();
+  await pause(3000);
+  expect(await server()).toBeNull();
+}, 15_000);
+
+test('a start that waits for the demonstration data of another one makes them itself when that one ends', async () => {
+  const filling = createHttpServer((_, answer) => answer.writeHead(503).end()).listen(port, '127.0.0.1');
+  await once(filling, 'listening');
+  const waiting = start('anna');
+  await pause(1500);
+  filling.closeAllConnections();
+  filling.close();
+  await expect.poll(server, { timeout: 10_000 }).toBe(waiting.pid);
+}, 15_000);

@@ -4,11 +4,11 @@
 //   --watch          rebuild on changes: pages reload, the host restarts
 //   --empty          do not fill the service with demonstration data
 import { spawn } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { buildAll, watchAll } from './build.mjs';
-import { serviceFolder } from './build-folders.mjs';
+import { isRunning, serviceFolder } from './build-folders.mjs';
 import { ensureNodeModules, ensureSystemPackages, root } from './setup.mjs';
 
 const flags = process.argv.slice(2);
@@ -41,6 +41,11 @@ const children = { service: null, host: null };
 let build;
 let isStarted = false;
 let mayStartService = true;
+/** While one build of the service is waited for, the next one may replace it. */
+let serviceBuilds = 0;
+const serviceData = join(root, '.run', 'service');
+/** Another clone's service has other accounts: whoever took it over would sign everybody out. */
+let isForeign = false;
 let stopping = false;
 
 function run(name, script, args, env = {}) {
@@ -58,22 +63,34 @@ function run(name, script, args, env = {}) {
   return child;
 }
 
+/** The start that keeps this clone's service running, if there is one. */
+function serviceOwner() {
+  const file = join(serviceData, 'owner');
+  const pid = existsSync(file) ? Number(readFileSync(file, 'utf8')) : 0;
+  return pid && isRunning(pid) ? pid : null;
+}
+
+/** An owner that lives has only ended its service to run a newer build of it. */
+const mayTakeOver = () => !isForeign && [null, process.pid].includes(serviceOwner());
+
 /** "preparing" while it fills its folder or is too busy to answer. */
 async function serviceState() {
   try {
     const { ok, status } = await fetch(`${origin}/health`, { signal: AbortSignal.timeout(1000) });
+    if (ok) isForeign = !children.service && !serviceOwner();
     return ok ? 'ready' : status === 503 ? 'preparing' : 'absent';
   } catch (error) {
     return error.name === 'TimeoutError' ? 'preparing' : 'absent';
   }
 }
 
-/** One service serves every profile: a second start uses the running one. Returns whether one answers. */
+/** One service serves every profile: a second start uses the running one. Returns whether it's worth another try. */
 async function startService() {
+  const builds = serviceBuilds;
   const state = await serviceState();
-  if (state === 'ready' || stopping) return true;
+  if (state === 'ready' || stopping || (isStarted && !mayTakeOver())) return true;
   if (state === 'absent') {
-    const args = ['--data', join(root, '.run', 'service'), '--port', new URL(origin).port];
+    const args = ['--data', serviceData, '--port', new URL(origin).port];
     args.push('--web', join(build, 'web'));
     if (!flags.includes('--empty')) args.push('--seed');
     if (isStarted) args.push('--quiet');
@@ -84,10 +101,12 @@ async function startService() {
   // A service that has just filled its folder is away for a moment, too.
   for (let absences = 0; absences < 50 && !stopping; ) {
     const present = await serviceState();
-    if (present === 'ready') return true;
+    if (present === 'ready' || builds !== serviceBuilds) return true;
     absences = present === 'absent' && !children.service ? absences + 1 : 0;
     await pause(100);
   }
+  // The other start has ended before its service was ready.
+  if (state === 'preparing' && !stopping) return startService();
   if (!stopping) console.error('Локальный сервис не запустился.');
   return false;
 }
@@ -117,12 +136,18 @@ function stop(code) {
 process.on('SIGINT', () => stop(0));
 process.on('SIGTERM', () => stop(0));
 
+let endingHost = null;
 function restartHost() {
-  const old = children.host;
-  if (!old) return startHost();
+  // Host and bridge scripts are often built one after the other.
+  if (endingHost) return;
+  endingHost = children.host;
+  if (!endingHost) return startHost();
   children.host = null;
-  old.once('exit', startHost);
-  old.kill('SIGTERM');
+  endingHost.once('exit', () => {
+    endingHost = null;
+    startHost();
+  });
+  endingHost.kill('SIGTERM');
 }
 
 if (watch) {
@@ -130,8 +155,11 @@ if (watch) {
     if (!isStarted) return;
     if (what === 'pages') children.host?.send('reload-pages');
     else if (what !== 'service') restartHost();
-    else if (children.service) children.service.kill('SIGTERM');
-    else mayStartService = true;
+    else {
+      serviceBuilds++;
+      mayStartService = true;
+      children.service?.kill('SIGTERM');
+    }
   });
 } else {
   build = await buildAll();
@@ -144,6 +172,7 @@ isStarted = true;
 // The service ends with the start that ran it: another one takes it over. One that fails isn't tried again and again.
 while (ownsService && !stopping) {
   await pause(1000);
-  if (!children.service)
-    mayStartService = mayStartService ? await startService() : (await serviceState()) === 'ready';
+  if (children.service) continue;
+  if (mayStartService) mayStartService = await startService();
+  else if ((await serviceState()) === 'ready') mayStartService = true;
 }

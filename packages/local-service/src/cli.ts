@@ -1,5 +1,7 @@
 import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
+import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { SECOND } from './core/time';
 import { seatConversation } from './demonstration/communities';
@@ -83,6 +85,8 @@ service = await start().catch((error) => {
   console.error(`Порт ${options.port} или папка данных заняты: вероятно, сервис уже работает.`);
   process.exit(1);
 });
+// Other starts tell by it whose data this is, and who runs the service again when it ends.
+writeFileSync(join(options.data, 'owner'), String(process.ppid));
 if (options.seed) {
   seatConversation(service);
   reopenMeeting(service);
