@@ -6,13 +6,13 @@ import { type DeviceRoster, verifyRoster } from '../roster-trust';
 import { transferText } from '../transfer-package';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import type { ListedRequest, StoreResult } from './store-operations';
-import { approveTransfer } from './transfer-operations';
+import { approveTransfer, timeOf } from './transfer-operations';
 
 const INVITATION_LIFETIME_MS = 540_000;
 const SECRET_BYTES = 32;
 
-const isActive = (state: QrInvitationState | undefined): state is QrInvitationState =>
-  !!state && Date.parse(state.invitation.expiresAt) > Date.now();
+const isActive = (state: QrInvitationState | undefined, now: number): state is QrInvitationState =>
+  !!state && Date.parse(state.invitation.expiresAt) > now;
 
 async function createInvitation({
   userId,
@@ -20,7 +20,8 @@ async function createInvitation({
   input,
 }: HandoffCall<'qr_invitation_create'>): Promise<StoreResult<'qr_invitation_create'>> {
   const loginRequestId = input.loginRequestId == null ? undefined : String(input.loginRequestId);
-  const saved = isActive(record.qrInvitation) ? record.qrInvitation : undefined;
+  const now = timeOf(input);
+  const saved = isActive(record.qrInvitation, now) ? record.qrInvitation : undefined;
   if (record.transferPending || record.ownBootstrap || !record.recovery?.confirmed) {
     throw new Error('SECURITY_QR_TRUST_REQUIRED');
   }
@@ -45,7 +46,7 @@ async function createInvitation({
     authorizerDeviceId: device.id,
     authorizerPublicKey: device.credentialPublicKey,
     checkpoint,
-    expiresAt: new Date(Date.now() + INVITATION_LIFETIME_MS).toISOString(),
+    expiresAt: new Date(now + INVITATION_LIFETIME_MS).toISOString(),
   };
   record.qrInvitation = { invitation, ...(loginRequestId && { loginRequestId }) };
   return { invitation };
@@ -56,6 +57,7 @@ async function requireMatch(
   userId: string,
   record: CryptoRecord,
   request: ListedRequest,
+  now: number,
 ): Promise<QrInvitationState> {
   const saved = record.qrInvitation;
   if (!saved || (saved.requestId && saved.requestId !== request.id)) {
@@ -64,7 +66,7 @@ async function requireMatch(
   if (saved.loginRequestId && saved.loginRequestId !== request.qrLoginRequestId) {
     throw new Error('SECURITY_QR_LOGIN_REQUEST_CHANGED');
   }
-  await verifyQrRequest(saved.invitation, request, userId);
+  await verifyQrRequest(saved.invitation, request, userId, now);
   return saved;
 }
 
@@ -72,9 +74,9 @@ async function requireMatch(
 export const qrInvitationOperations: HandoffFamily = {
   qr_invitation_create: createInvitation,
 
-  qr_invitation_read({ record }) {
+  qr_invitation_read({ record, input }) {
     const saved = record.qrInvitation;
-    const isShown = isActive(saved) && !saved.loginRequestId && !saved.requestId;
+    const isShown = isActive(saved, timeOf(input)) && !saved.loginRequestId && !saved.requestId;
     return { invitation: isShown ? saved.invitation : null };
   },
 
@@ -86,18 +88,19 @@ export const qrInvitationOperations: HandoffFamily = {
   qr_invitation_progress: ({ record }) => ({ requestId: record.qrInvitation?.requestId ?? null }),
 
   async qr_request_check({ userId, record, input }) {
-    await requireMatch(userId, record, input.request as ListedRequest);
+    await requireMatch(userId, record, input.request as ListedRequest, timeOf(input));
     return { matched: true };
   },
 
   async qr_request_approve(call) {
     const { userId, record } = call;
     const request = call.input.request as ListedRequest;
-    const saved = await requireMatch(userId, record, request);
+    const now = timeOf(call.input);
+    const saved = await requireMatch(userId, record, request, now);
     const { id, ephemeralPublicKey } = request;
     const binding = transferText(userId, request);
     if (binding !== call.input.binding) throw new Error('SECURITY_TRANSFER_BINDING');
-    approveTransfer({ ...call, input: { id, binding, ephemeralPublicKey } });
+    approveTransfer({ ...call, input: { id, binding, ephemeralPublicKey, now } });
     record.qrInvitation = { ...saved, requestId: id, binding };
     record.transferQrApproved = { ...record.transferQrApproved, [id]: true };
     return { matched: true };

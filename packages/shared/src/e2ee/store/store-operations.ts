@@ -573,11 +573,13 @@ export interface StoreOperations {
     publicKey: string;
     /** Shorter than usual, for a computer whose clock is ahead. */
     lifetimeMs?: number;
+    /** The service's time, in place of the computer's. */
+    now?: number;
     qrInvitation?: QrInvitation;
   }): Promise<{ pending: LocalTransferRequest }>;
   transfer_pending(): Promise<TransferState>;
   transfer_discard(input: { id: string }): Promise<{ discarded: true }>;
-  transfer_approve(input: TransferBinding): Promise<{ approved: true }>;
+  transfer_approve(input: TransferBinding & { now?: number }): Promise<{ approved: true }>;
   transfer_check(input: TransferBinding): Promise<{ approved: true; qr?: true }>;
   transfer_seal(input: TransferBinding): Promise<TransferOffer>;
   transfer_open(input: { id: string; ciphertext: string; binding: string }): Promise<{ restored: true }>;
@@ -588,12 +590,15 @@ export interface StoreOperations {
     deviceId: string;
     publicKey: string;
     loginRequestId?: string;
+    now?: number;
   }): Promise<{ invitation: QrInvitation }>;
-  qr_invitation_read(): Promise<{ invitation: QrInvitation | null }>;
+  qr_invitation_read(input: { now?: number }): Promise<{ invitation: QrInvitation | null }>;
   qr_invitation_cancel(): Promise<{ cancelled: true }>;
   qr_invitation_progress(): Promise<{ requestId: string | null }>;
-  qr_request_check(input: { request: ListedRequest }): Promise<{ matched: true }>;
-  qr_request_approve(input: TransferBinding & { request: ListedRequest }): Promise<{ matched: true }>;
+  qr_request_check(input: { request: ListedRequest; now?: number }): Promise<{ matched: true }>;
+  qr_request_approve(
+    input: TransferBinding & { request: ListedRequest; now?: number },
+  ): Promise<{ matched: true }>;
   qr_offer_verify(input: {
     id: string;
     binding: string;

@@ -23,6 +23,9 @@ const REQUEST_LIFETIME_MS = 570_000;
 const NONCE_BYTES = 32;
 const BINDING_LINES = 8;
 
+/** The page knows the service's time. */
+export const timeOf = ({ now }: { now?: unknown }): number => (typeof now === 'number' ? now : Date.now());
+
 const withoutPrivateKey = ({ privateKey: _, ...request }: TransferPending) => request;
 
 /** On the new device: creates one request, which stays until it is discarded or completed. */
@@ -31,7 +34,10 @@ async function createTransfer({
   record,
   input,
 }: HandoffCall<'transfer_create'>): Promise<StoreResult<'transfer_create'>> {
-  const invitation = input.qrInvitation ? parseRecoveryInvitation(input.qrInvitation, userId) : undefined;
+  const now = timeOf(input);
+  const invitation = input.qrInvitation
+    ? parseRecoveryInvitation(input.qrInvitation, userId, now)
+    : undefined;
   if (record.transferPending) {
     if (invitation && JSON.stringify(invitation) !== JSON.stringify(record.transferQr?.invitation)) {
       throw new Error('SECURITY_QR_TRANSFER_PENDING');
@@ -41,7 +47,7 @@ async function createTransfer({
 
   const pair = await ephemeral();
   const lifetime = Math.min(Number(input.lifetimeMs ?? REQUEST_LIFETIME_MS), REQUEST_LIFETIME_MS);
-  const expiry = Date.now() + lifetime;
+  const expiry = now + lifetime;
   const pending: TransferPending = {
     id: crypto.randomUUID(),
     nonce: b64(randomBytes(NONCE_BYTES)),
@@ -86,7 +92,7 @@ export function approveTransfer(call: HandoffCall<'transfer_approve'>): StoreRes
   const { id, binding, expiry } = requireBinding(call);
   const approved = ownEntry(record.transferApproved, id);
   if (approved !== undefined && approved !== binding) throw new Error('SECURITY_TRANSFER_BINDING');
-  if (approved === undefined && !(expiry > Date.now())) throw new Error('SECURITY_TRANSFER_EXPIRED');
+  if (approved === undefined && !(expiry > timeOf(call.input))) throw new Error('SECURITY_TRANSFER_EXPIRED');
   record.transferApproved = { ...record.transferApproved, [id]: binding };
   return { approved: true };
 }
