@@ -1,6 +1,7 @@
 import { type CredentialRotation, prepareRotation } from '../credential-rotation';
 import type { CryptoRecord, PendingKeyPackage } from '../crypto-record';
 import {
+  type CallCore,
   changeCore,
   requireAccepted,
   type StoreCall,
@@ -15,11 +16,12 @@ export const credentialOperations = {
   },
 
   async prepare_key_package({ record, input, callCore }) {
-    if (record.pendingKeyPackage) return { result: { pending: record.pendingKeyPackage } };
+    const { ttlSeconds, retainedRefs } = input;
+    const known = record.pendingKeyPackage;
+    if (known && !(await isStale(callCore, record.state, known))) return { result: { pending: known } };
     if (record.pendingSend || record.pendingCommit) {
       throw new Error('Pending operation must be resolved');
     }
-    const { ttlSeconds, retainedRefs } = input;
     const { state, keyPackage } = await changeCore(
       callCore,
       { op: 'key_package', state: record.state, identity: record.id, ttlSeconds, retainedRefs },
@@ -78,6 +80,21 @@ export const credentialOperations = {
     return { result: { completed: true }, next: { ...next, credentialRotation: undefined } };
   },
 } satisfies StoreFamily;
+
+const DAY_SECONDS = 24 * 60 * 60;
+
+/**
+ * The service counts a package's lifetime from when it gets it. After a long absence nobody could use it any more, and
+ * would still be given it.
+ */
+async function isStale(
+  callCore: CallCore,
+  state: string,
+  { ttlSeconds }: PendingKeyPackage,
+): Promise<boolean> {
+  const { lastExpiry } = await callCore({ op: 'key_package_refs', state });
+  return Number(lastExpiry) - ttlSeconds < Date.now() / 1000 - DAY_SECONDS;
+}
 
 /** Also in the state that comes back when a message or commit under way is undone, or the old keys would come back with it. */
 async function changeKeys(
