@@ -393,8 +393,10 @@ export function createCore(primitives: Primitives) {
 
   const signWith = (device: DeviceState, publicKey: string | null, request: Fields) => {
     const seed = fromBase64(signingKey(device, publicKey).seed);
-    const bytes = fromBase64(textField(request, 'bytes'));
-    return { signature: toBase64(primitives.ed25519Sign(seed, bytes)) };
+    const signOne = (text: string) => toBase64(primitives.ed25519Sign(seed, fromBase64(text)));
+    const { bytes } = request;
+    if (Array.isArray(bytes)) return { signatures: bytes.map(signOne) };
+    return { signature: signOne(textField(request, 'bytes')) };
   };
 
   const operations: Record<string, Operation> = {

@@ -192,8 +192,8 @@ export interface StoreOperations {
     messageId?: string;
     clientEventId?: string;
   }): Promise<{ id: string; signature: string }>;
-  /** Accepts and returns base64. */
-  sign(input: { bytes: string }): Promise<{ signature: string }>;
+  /** Accepts and returns base64: for a list of texts, a list of signatures. */
+  sign(input: { bytes: string | readonly string[] }): Promise<{ signature: string; signatures?: string[] }>;
   bootstrap_bind(input: OwnBootstrap): Promise<{ bound: true }>;
   bootstrap_status(): Promise<{ pending: OwnBootstrap | null }>;
   bootstrap_confirm(input: { eventHash: string }): Promise<{ confirmed: true }>;
