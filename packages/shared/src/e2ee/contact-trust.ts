@@ -1,7 +1,13 @@
 import { ownEntry } from '../values';
 import { sha } from './encoding';
 import { isCanonicalUuid, isDigest, isVersion } from './identifiers';
-import { type DeviceRoster, type KnownRoster, type RosterCheckpoint, verifyRoster } from './roster-trust';
+import {
+  assertContinues,
+  type DeviceRoster,
+  type KnownRoster,
+  type RosterCheckpoint,
+  readVerifiedRoster,
+} from './roster-trust';
 
 /** A contact whose safety number the user has compared. */
 export interface ContactPin {
@@ -50,9 +56,10 @@ export interface SafetyNumber {
 }
 
 const PUBLISHED_PINS = 10_000;
-const REMEMBERED_NUMBERS = 64;
+/** Those of everybody in a large channel are on its screen, and are read again all the time. */
+const REMEMBERED_NUMBERS = 4096;
 
-/** Changes the record; the caller discards it if this throws. */
+/** Changes the record by replacing its maps; the caller discards it if this throws. */
 export async function observeContact(
   record: ContactRecord,
   roster: DeviceRoster,
@@ -62,11 +69,12 @@ export async function observeContact(
   const trusted = record.trustedRosters?.[userId];
   const candidate = record.identityCandidates?.[userId];
   const identities = record.contactIdentityCheckpoints?.[userId] ?? {};
-  const fresh = await verifyRoster(roster);
+  const verified = await readVerifiedRoster(roster);
+  const fresh = { ...verified.checkpoint };
   assertNotOlder(fresh, [trusted, candidate, ...Object.values(identities)]);
 
   const sameIdentity = identities[fresh.identityFingerprint];
-  if (sameIdentity) await verifyRoster(roster, sameIdentity);
+  if (sameIdentity) assertContinues(verified, sameIdentity);
 
   if (trusted && trusted.identityFingerprint !== fresh.identityFingerprint) {
     const pin = record.contactPins?.[userId];
@@ -74,7 +82,7 @@ export async function observeContact(
       throw new Error('SECURITY_IDENTITY_CHANGED_OR_ROLLBACK');
     }
     if (candidate?.identityFingerprint === fresh.identityFingerprint) {
-      await verifyRoster(roster, candidate);
+      assertContinues(verified, candidate);
     } else {
       record.contactSecurityEvents = [
         ...(record.contactSecurityEvents ?? []),
@@ -91,14 +99,20 @@ export async function observeContact(
     return fresh;
   }
 
-  const accepted = await verifyRoster(roster, trusted);
-  record.trustedRosters = { ...record.trustedRosters, [userId]: accepted };
-  mergeContactIdentityCheckpoints(record, { [userId]: byFingerprint(accepted) });
+  if (trusted) assertContinues(verified, trusted);
+  // As nearly always. Copying the maps would take longer than all the rest.
+  const text = JSON.stringify(fresh);
+  const isKnown = [trusted, sameIdentity].every((known) => JSON.stringify(known) === text);
+  if (!isKnown) {
+    record.trustedRosters = { ...record.trustedRosters, [userId]: fresh };
+    mergeContactIdentityCheckpoints(record, { [userId]: byFingerprint(fresh) });
+  }
   // Also when the user has accepted a later reset on another device, which this one then hears first.
   if (roster.events.some(({ eventHash }) => eventHash === candidate?.eventHash)) {
-    delete record.identityCandidates![userId];
+    const { [userId]: _, ...others } = record.identityCandidates!;
+    record.identityCandidates = others;
   }
-  return accepted;
+  return fresh;
 }
 
 function assertNotOlder(fresh: RosterCheckpoint, known: (RosterCheckpoint | undefined)[]): void {

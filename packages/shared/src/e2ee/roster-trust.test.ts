@@ -231,23 +231,22 @@ test('the cache drops its oldest roster first and holds no roster over 256 Ki', 
   const account = new TestAccount();
   account.add();
   const variant = (label: string) => ({ ...account.roster, label });
-  const padded = (length: number) => {
+  const padded = (length: number, letter: string) => {
     const empty = JSON.stringify(variant('')).length;
-    return variant('x'.repeat(length - empty));
+    return variant(letter.repeat(length - empty));
   };
 
-  const largest = padded(262_144);
-  expect(await replays(largest)).toBe(true);
-  expect(await replays(largest)).toBe(false);
-  const tooLarge = padded(262_145);
-  await replays(tooLarge);
-  expect(await replays(tooLarge)).toBe(true);
+  const largest = (letter: string) => padded(262_144, letter);
+  expect(await replays(largest('a'))).toBe(true);
+  expect(await replays(largest('a'))).toBe(false);
+  await replays(padded(262_145, 'a'));
+  expect(await replays(padded(262_145, 'a'))).toBe(true);
 
-  for (let index = 0; index < 32; index++) await verifyRoster(variant(`${index}`));
-  expect(await replays(variant('0'))).toBe(false);
-  await verifyRoster(variant('one more'));
-  expect(await replays(variant('1'))).toBe(false);
-  expect(await replays(variant('0'))).toBe(true);
+  for (const letter of 'bcdefghijklmnop') await verifyRoster(largest(letter));
+  expect(await replays(largest('a'))).toBe(false);
+  await verifyRoster(largest('q'));
+  expect(await replays(largest('b'))).toBe(false);
+  expect(await replays(largest('a'))).toBe(true);
   digest.mockRestore();
 });
 

@@ -67,8 +67,9 @@ const RECOVERY_SIGNER = 'recovery:';
 /** This many digests are computed at a time, while signatures are checked one by one. */
 const HASH_WINDOW = 16;
 
-const CACHED_ROSTERS = 32;
-const CACHED_UNITS = 1024 * 1024;
+/** All participants of a large channel are verified several times for each message. */
+const CACHED_ROSTERS = 4096;
+const CACHED_UNITS = 4 * 1024 * 1024;
 const CACHED_UNITS_PER_ROSTER = 256 * 1024;
 
 export function rosterEventText(
@@ -116,13 +117,19 @@ export function eventCredential(event: RosterEvent, listed: ListedDevices): stri
   return event.credentialPublicKey ?? listed.get(event.targetDeviceId)?.credentialPublicKey;
 }
 
-const verifiedPublicRosters = new Map<string, RosterCheckpoint>();
+/** What a roster has been found to say. Of a verified one, each event has the version of its place. */
+export interface VerifiedRoster {
+  readonly checkpoint: Readonly<RosterCheckpoint>;
+  readonly eventHashes: readonly string[];
+}
+
+const verifiedPublicRosters = new Map<string, VerifiedRoster>();
 let verifiedPublicRosterUnits = 0;
 
-function remember(text: string, checkpoint: RosterCheckpoint): void {
+function remember(text: string, verified: VerifiedRoster): void {
   if (text.length > CACHED_UNITS_PER_ROSTER) return;
   if (!verifiedPublicRosters.has(text)) verifiedPublicRosterUnits += text.length;
-  verifiedPublicRosters.set(text, { ...checkpoint });
+  verifiedPublicRosters.set(text, verified);
   for (const oldest of verifiedPublicRosters.keys()) {
     if (verifiedPublicRosters.size <= CACHED_ROSTERS && verifiedPublicRosterUnits <= CACHED_UNITS) return;
     verifiedPublicRosters.delete(oldest);
@@ -138,24 +145,27 @@ export async function verifyRoster(
   roster: DeviceRoster,
   checkpoint?: KnownRoster | null,
 ): Promise<RosterCheckpoint> {
-  const text = JSON.stringify(roster);
-  const known = verifiedPublicRosters.get(text);
-  if (known && !checkpoint) return { ...known };
-
-  const copy = JSON.parse(text) as DeviceRoster;
-  const verified = known ?? (await verifyRosterUncached(copy));
-  if (!known) remember(text, verified);
-  if (checkpoint) assertContinues(copy, verified, checkpoint);
-  return { ...verified };
+  const verified = await readVerifiedRoster(roster);
+  if (checkpoint) assertContinues(verified, checkpoint);
+  return { ...verified.checkpoint };
 }
 
-function assertContinues(roster: DeviceRoster, verified: RosterCheckpoint, checkpoint: KnownRoster): void {
-  const seen = roster.events.find((event) => event.version === checkpoint.version);
-  if (seen && seen.eventHash !== checkpoint.eventHash) throw new Error('SECURITY_ROSTER_FORK');
-  if (
-    roster.version < checkpoint.version ||
-    verified.identityFingerprint !== checkpoint.identityFingerprint
-  ) {
+/** For comparing one roster with several checkpoints: making its text again each time would take the most time. */
+export async function readVerifiedRoster(roster: DeviceRoster): Promise<VerifiedRoster> {
+  const text = JSON.stringify(roster);
+  const known = verifiedPublicRosters.get(text);
+  if (known) return known;
+  const copy = JSON.parse(text) as DeviceRoster;
+  const checkpoint = await verifyRosterUncached(copy);
+  const verified = { checkpoint, eventHashes: copy.events.map(({ eventHash }) => eventHash) };
+  remember(text, verified);
+  return verified;
+}
+
+export function assertContinues({ checkpoint, eventHashes }: VerifiedRoster, seen: KnownRoster): void {
+  const eventHash = eventHashes.find((_, index) => index + 1 === seen.version);
+  if (eventHash !== undefined && eventHash !== seen.eventHash) throw new Error('SECURITY_ROSTER_FORK');
+  if (checkpoint.version < seen.version || checkpoint.identityFingerprint !== seen.identityFingerprint) {
     throw new Error('SECURITY_IDENTITY_CHANGED_OR_ROLLBACK');
   }
 }

@@ -3,6 +3,7 @@ import { type ContactPin, contactView, observeContact, safetyNumber } from '../c
 import type { CryptoRecord, OwnBootstrap } from '../crypto-record';
 import type { DeviceRoster } from '../roster-trust';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
+import type { ContactObservation, StoreResult } from './store-operations';
 
 /** Rosters of the account and of a contact with that identity. */
 function safetyNumberOf({ userId, record }: HandoffCall, targetUserId: string, fingerprint: string) {
@@ -27,22 +28,45 @@ function acceptsUnverified(record: CryptoRecord, userId: string, targetUserId: s
   return isContact && !ownEntry(record.contactPins, targetUserId);
 }
 
+async function observe(userId: string, record: CryptoRecord, roster: DeviceRoster) {
+  if (record.ownBootstrap) assertOwnGenesis(userId, record.ownBootstrap, roster);
+  const checkpoint = await observeContact(record, roster, userId);
+  return { checkpoint, ...contactView(record, roster.userId) };
+}
+
+async function viewOf(call: HandoffCall, targetUserId: string): Promise<StoreResult<'contact_view'>> {
+  const { userId, record } = call;
+  const view = contactView(record, targetUserId);
+  const isComparable =
+    targetUserId !== userId && ownEntry(record.trustedRosters, userId) && view.currentFingerprint;
+  if (!isComparable) return view;
+  return { ...view, ...(await safetyNumberOf(call, targetUserId, isComparable)) };
+}
+
 export const contactOperations: HandoffFamily = {
-  async contact_observe({ userId, record, input }) {
-    const roster = input.roster as DeviceRoster;
-    if (record.ownBootstrap) assertOwnGenesis(userId, record.ownBootstrap, roster);
-    const checkpoint = await observeContact(record, roster, userId);
-    return { checkpoint, ...contactView(record, roster.userId) };
+  contact_observe: ({ userId, record, input }) => observe(userId, record, input.roster as DeviceRoster),
+
+  async contact_observe_all({ userId, record, input }) {
+    const observed: (ContactObservation | null)[] = [];
+    for (const roster of input.rosters as DeviceRoster[]) {
+      const next = { ...record };
+      try {
+        observed.push(await observe(userId, next, roster));
+        Object.assign(record, next);
+      } catch {
+        observed.push(null);
+      }
+    }
+    return { observed };
   },
 
-  async contact_view(call) {
-    const { userId, record } = call;
-    const targetUserId = String(call.input.targetUserId);
-    const view = contactView(record, targetUserId);
-    const isComparable =
-      targetUserId !== userId && ownEntry(record.trustedRosters, userId) && view.currentFingerprint;
-    if (!isComparable) return { ...view };
-    return { ...view, ...(await safetyNumberOf(call, targetUserId, isComparable)) };
+  contact_view: (call) => viewOf(call, String(call.input.targetUserId)),
+
+  async contact_views(call) {
+    const views: StoreResult<'contact_view'>[] = [];
+    for (const targetUserId of call.input.targetUserIds as string[])
+      views.push(await viewOf(call, String(targetUserId)));
+    return { views };
   },
 
   /** Accepts a changed identity that the user has seen but not verified. */

@@ -1,3 +1,4 @@
+import { ownEntry } from '../../values';
 import type { ArchiveStorage } from '../archive-storage';
 import type { CryptoRecord } from '../crypto-record';
 import { accountResetOperations } from './account-reset-operations';
@@ -15,7 +16,9 @@ import { transferOperations } from './transfer-operations';
 /** The operations that only use the record, not the MLS core. */
 export const handoffOps = [
   'contact_observe',
+  'contact_observe_all',
   'contact_view',
+  'contact_views',
   'contact_accept_unverified',
   'contact_payload',
   'contact_pins',
@@ -90,6 +93,7 @@ export const handoffOps = [
 /** After these the record isn't stored, even if they changed it. */
 export const handoffReadOps = [
   'contact_view',
+  'contact_views',
   'contact_pins',
   'attachment_upload_status',
   'attachment_uploads',
@@ -139,12 +143,20 @@ export async function handleHandoff(
   return handler({ userId, record, input, storage });
 }
 
-/** Whether observing a contact has changed anything. */
-export function observedContactState(record: CryptoRecord): string {
+/** Where everything is known already, the lists are the same ones: comparing all that is in them would take long. */
+export const hasSameContacts = (record: CryptoRecord, other: CryptoRecord): boolean =>
+  record.trustedRosters === other.trustedRosters &&
+  record.contactIdentityCheckpoints === other.contactIdentityCheckpoints &&
+  record.identityCandidates === other.identityCandidates &&
+  record.contactSecurityEvents === other.contactSecurityEvents;
+
+/** What is known of an account. Observing it changes nothing else. */
+export function observedContactState(record: CryptoRecord, userId: string): string {
+  const { trustedRosters, contactIdentityCheckpoints, identityCandidates, contactSecurityEvents } = record;
   return JSON.stringify([
-    record.trustedRosters,
-    record.contactIdentityCheckpoints,
-    record.identityCandidates,
-    record.contactSecurityEvents,
+    ownEntry(trustedRosters, userId),
+    ownEntry(contactIdentityCheckpoints, userId),
+    ownEntry(identityCandidates, userId),
+    contactSecurityEvents?.length,
   ]);
 }

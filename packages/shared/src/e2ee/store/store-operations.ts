@@ -162,6 +162,9 @@ export interface DeferredImport {
   isSenderUndecided?: boolean;
 }
 
+/** What this device believes of an account, with its roster as it is now. */
+export type ContactObservation = ContactView & { checkpoint: RosterCheckpoint };
+
 interface GroupPlace {
   chatId: string;
   groupId: string;
@@ -465,8 +468,15 @@ export interface StoreOperations {
     peerUserId: string;
     checkpoint: RosterCheckpoint | PinnedGroupPolicy | ResetAdmission;
   }): Promise<{ saved: true }>;
-  contact_observe(input: { roster: DeviceRoster }): Promise<ContactView & { checkpoint: RosterCheckpoint }>;
+  contact_observe(input: { roster: DeviceRoster }): Promise<ContactObservation>;
+  /** In one step. Null stands for what is refused: asked for alone, the store says why. */
+  contact_observe_all(input: {
+    rosters: readonly DeviceRoster[];
+  }): Promise<{ observed: (ContactObservation | null)[] }>;
   contact_view(input: { targetUserId: string }): Promise<ContactView & Partial<SafetyNumber>>;
+  contact_views(input: {
+    targetUserIds: readonly string[];
+  }): Promise<{ views: (ContactView & Partial<SafetyNumber>)[] }>;
   contact_accept_unverified(input: {
     roster: DeviceRoster;
     targetUserId: string;

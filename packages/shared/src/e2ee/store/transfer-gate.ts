@@ -54,7 +54,7 @@ export function assertTransferReady(record: CryptoRecord, op: string, input: Rec
   if (record.accountReset?.body && SENDING_OPS.has(op) && !isOwnDevicesPayload(input.payload)) {
     throw new Error('SECURITY_ACCOUNT_RESET_RESUMING');
   }
-  if (isBootstrapping && op !== 'contact_observe' && needsAdmission(op)) {
+  if (isBootstrapping && !op.startsWith('contact_observe') && needsAdmission(op)) {
     throw new Error('SECURITY_BOOTSTRAP_PENDING');
   }
   if (isTransferUnopened && needsAdmission(op)) throw new Error('SECURITY_TRANSFER_CONFIRMATION_REQUIRED');
