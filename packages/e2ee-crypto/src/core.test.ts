@@ -325,6 +325,34 @@ it('reads without the core, or from a part of the state, what it reads from all 
   expect(readerOfState(device.state).partFor({ op: 'members', chatId: 'second' })).toBe(before);
 });
 
+it('goes through the members of a group again only when they or their keys have changed', async () => {
+  const [device, other] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
+  const name = () => readerOfState(device.state).nameFor({ op: 'members', chatId });
+  const before = name();
+  const { bytes } = await other.run('send', { chatId, payload: {} });
+  await device.run('receive', { chatId, bytes, sequence: 2 });
+  await device.run('send', { chatId, payload: {} });
+  const position = { op: 'checkpoint', chatId, sequence: 3, expectedEpoch: 1 };
+  const reader = readerOfState(device.state);
+  expect(reader.moveOn({ ...position, sequence: 2 })).toBeUndefined();
+  expect(reader.moveOn({ ...position, expectedEpoch: 2 })).toBeUndefined();
+  const moved = reader.moveOn(position);
+  await device.run(position.op, position);
+  expect(moved).toBe(device.state);
+  expect(name()).toBe(before);
+
+  // The same epoch with other members, as when a change is taken back and somebody else's counts.
+  const { state } = device;
+  const names = new Set([before]);
+  for (const id of ['c', 'd']) {
+    device.state = state;
+    const keyPackage = await (await TestDevice.create(id)).keyPackage();
+    await device.run('add_member', { chatId, keyPackage, targetDeviceId: id });
+    names.add(name());
+  }
+  expect(names.size).toBe(3);
+});
+
 it('refuses what is no request, with a code and nothing else', async () => {
   const { state } = await TestDevice.create('a');
   const refusals = await Promise.all(

@@ -99,6 +99,21 @@ interface ReadingRequest {
   chatId?: unknown;
 }
 
+interface CheckpointRequest extends ReadingRequest {
+  sequence?: unknown;
+  expectedEpoch?: unknown;
+}
+
+/** The group's context, with the digest of its tree, stands first in its MLS state, and what is behind it stays for an epoch. */
+const CONTEXT_BYTES = 128;
+
+/** Changes with the members and their keys, but not with each message. Another account here may be in the same group. */
+function nameOfMembers(device: string, { groupId, epoch, joinedAt, removed, mls }: StoredGroup): string {
+  const bytes = CONTEXT_BYTES + 3 * groupId.length;
+  const context = mls.slice(0, 4 * Math.ceil(bytes / 3));
+  return JSON.stringify([device, groupId, epoch, joinedAt, removed, context]);
+}
+
 /** What the host can read in a state by itself, and what it gives the core for everything else. */
 export interface StateReader {
   /** The response to a request that needs no cryptography; undefined when it is one for the core. */
@@ -108,6 +123,15 @@ export interface StateReader {
    * however many groups there are, and the same while only others change.
    */
   partFor(request: ReadingRequest): string;
+  /** Stands for all that the answer to "members" or "group_status" depends on, which take long in large groups. */
+  nameFor(request: ReadingRequest): string;
+  /** The state once the chat's next event has got its place, if that is in order; the core says what is not. */
+  moveOn(request: CheckpointRequest): string | undefined;
+  /**
+   * What the core needs to change the device's keys or the group of that chat, and the whole state after such a change. The
+   * groups of a few large communities together are longer than the response that the host accepts.
+   */
+  openGroup(chatId: unknown): { part: string; wholeWith(changed: string): string };
 }
 
 export function readerOfState(text: string): StateReader {
@@ -116,7 +140,14 @@ export function readerOfState(text: string): StateReader {
     device = readDeviceState(text);
   } catch {
     // The core says what is wrong with it.
-    return { answer: () => undefined, partFor: () => text };
+    const whole = { part: text, wholeWith: (changed: string) => changed };
+    return {
+      answer: () => undefined,
+      partFor: () => text,
+      nameFor: () => text,
+      moveOn: () => undefined,
+      openGroup: () => whole,
+    };
   }
   const { active, keys, groups } = device;
   return {
@@ -128,6 +159,32 @@ export function readerOfState(text: string): StateReader {
     partFor({ op, chatId }) {
       if (op === 'sign') return partOf({ active, keys: keys.filter(({ pub }) => pub === active) });
       return partWithGroup(groups, String(chatId));
+    },
+    nameFor({ chatId }) {
+      const group = groups.get(String(chatId));
+      return group ? nameOfMembers(active, group) : '';
+    },
+    moveOn({ chatId, sequence, expectedEpoch }) {
+      const group = typeof chatId === 'string' ? groups.get(chatId) : undefined;
+      const isNext = Number.isSafeInteger(sequence) && group && (sequence as number) > group.seq;
+      if (!isNext || (expectedEpoch !== undefined && expectedEpoch !== group.epoch)) return undefined;
+      const moved = new Map(groups).set(chatId as string, { ...group, seq: sequence as number });
+      return writeDeviceState({ ...device, groups: moved });
+    },
+    openGroup(id) {
+      const chatId = String(id);
+      const group = groups.get(chatId);
+      return {
+        part: writeDeviceState({ ...device, groups: new Map(group && [[chatId, group]]) }),
+        wholeWith(changed) {
+          const after = readDeviceState(changed);
+          const all = new Map(groups);
+          const changedGroup = after.groups.get(chatId);
+          if (changedGroup) all.set(chatId, changedGroup);
+          else all.delete(chatId);
+          return writeDeviceState({ ...after, groups: all });
+        },
+      };
     },
   };
 }

@@ -3,11 +3,19 @@ import { CoreCache } from './core-cache';
 import type { CoreRequest } from './store-operation';
 
 /** Chats have their own part when the state names them: "second other=5". */
-const readerOfState = (state: string) => ({
-  answer: ({ op }: CoreRequest) => (op === 'key_package_refs' ? { refs: [state] } : undefined),
-  partFor: ({ op, chatId }: CoreRequest) =>
-    op === 'sign' ? 'key' : (state.split(' ').find((part) => part.startsWith(`${chatId}=`)) ?? state),
-});
+const readerOfState = (state: string) => {
+  const partOf = (chatId: unknown) => state.split(' ').find((part) => part.startsWith(`${chatId}=`)) ?? state;
+  return {
+    answer: ({ op }: CoreRequest) => (op === 'key_package_refs' ? { refs: [state] } : undefined),
+    partFor: ({ op, chatId }: CoreRequest) => (op === 'sign' ? 'key' : partOf(chatId)),
+    nameFor: ({ chatId }: CoreRequest) => partOf(chatId),
+    moveOn: () => undefined,
+    openGroup: (chatId: unknown) => ({
+      part: partOf(chatId),
+      wholeWith: (changed: string) => state.replace(partOf(chatId), changed),
+    }),
+  };
+};
 
 function openCore() {
   const requests: CoreRequest[] = [];
@@ -94,10 +102,10 @@ test('a change of one group asks again only about that group', async () => {
   expect(requests.map(({ op, state }) => `${op}: ${state}`)).toEqual([
     'members: one=1',
     'members: other=1',
-    'send: one=1 other=1',
+    'send: other=1',
     'sign: key',
     'members: other=2',
-    'send: one=1 other=2',
+    'send: other=2',
     'sign: key',
   ]);
 });

@@ -3,7 +3,7 @@ import { sha } from '../encoding';
 import { type CallCore, type CoreReply, type CoreRequest, coreReadOps } from './store-operation';
 
 /**
- * How long the result of a reading request stays valid while its part of the state is the same. Signatures are always
+ * How long the result of a reading request stays valid while what it depends on is the same. Signatures are always
  * created again. A group's status also reports expired lifetimes, which are counted in days, so a minute doesn't matter.
  */
 const LIFETIMES = new Map([
@@ -23,11 +23,17 @@ interface StateReader {
   answer(request: CoreRequest): object | undefined;
   /** The part of the state that any other reading request is about. */
   partFor(request: CoreRequest): string;
+  /** Changes whenever the answer to a request of `LIFETIMES` may. */
+  nameFor(request: CoreRequest): string;
+  /** The state after a "checkpoint" for which no core is needed. */
+  moveOn(request: CoreRequest): string | undefined;
+  /** The part that a change of the chat's group or of the device's keys is about, and the state after it. */
+  openGroup(chatId: unknown): { part: string; wholeWith(changed: string): string };
 }
 
 /**
- * Spares the core what can be read without it, gives it no more of a state than a reading request needs, and caches the
- * results by part and request: a change of one group leaves those of all others valid.
+ * Spares the core what can be done without it, gives it no more of a state than a request needs, and caches the results of
+ * reading requests: a message leaves those about members valid, and a change of one group those of all others.
  */
 export class CoreCache {
   /** By digest, so that no keys of an older state stay in memory. The most recently used result is the last one. */
@@ -42,15 +48,23 @@ export class CoreCache {
 
   call: CallCore = async (request) => {
     const { state, ...question } = request;
-    if (state === undefined || !coreReadOps.includes(request.op)) return this.callCore(request);
+    if (state === undefined) return this.callCore(request);
     const reader = this.#readerOf(state);
+    if (request.op === 'checkpoint' && request.recoveryBootstrap !== true) {
+      const moved = reader.moveOn(request);
+      if (moved !== undefined) return { state: moved };
+    }
+    if (!coreReadOps.includes(request.op)) {
+      const { part, wholeWith } = reader.openGroup(request.chatId);
+      const reply = await this.callCore({ ...question, state: part });
+      return typeof reply.state === 'string' ? { ...reply, state: wholeWith(reply.state) } : reply;
+    }
     const answer = reader.answer(request);
     if (answer) return answer as CoreReply;
-    const part = reader.partFor(request);
     const lifetime = LIFETIMES.get(request.op);
-    if (!lifetime) return this.callCore({ ...question, state: part });
+    if (!lifetime) return this.callCore({ ...question, state: reader.partFor(request) });
 
-    const key = await sha(textOf(question) + part);
+    const key = await sha(textOf(question) + reader.nameFor(request));
     const known = this.#results.get(key);
     const age = known ? this.now() - known.time : 0;
     // If the clock was set back, the age is unknown.
@@ -59,7 +73,7 @@ export class CoreCache {
       return copyJson(known.reply);
     }
     const time = this.now();
-    const { state: _, ...reply } = await this.callCore({ ...question, state: part });
+    const { state: _, ...reply } = await this.callCore({ ...question, state: reader.partFor(request) });
     if (reply.error) this.#results.delete(key);
     else this.#keep(key, { reply: copyJson(reply), time });
     return reply;

@@ -31,7 +31,7 @@ export async function receiveBatch(
   const payloads: unknown[] = [];
   while (payloads.length < events.length) {
     const rest = events.slice(payloads.length);
-    const { opened, state } = await openSome(call.callCore, record.state, rest);
+    const { opened, state } = await openSome(call.callCore, record.state, chatId, rest);
     for (const [index, reply] of opened.entries()) {
       // It is opened already, and only has to be checked.
       const callCore: CallCore = async () => ({ ...reply, state });
@@ -43,15 +43,20 @@ export async function receiveBatch(
   return { result: { payloads }, next: record };
 }
 
-async function openSome(callCore: CallCore, state: string, events: Record<string, unknown>[]) {
-  const encrypted = events.map(({ chatId, bytes, sequence, expectedEpoch, skipInvalid }) => ({
+async function openSome(
+  callCore: CallCore,
+  state: string,
+  chatId: string,
+  events: Record<string, unknown>[],
+) {
+  const encrypted = events.map(({ bytes, sequence, expectedEpoch, skipInvalid }) => ({
     chatId,
     bytes,
     sequence,
     expectedEpoch,
     skipInvalid,
   }));
-  const reply = await callCore({ op: 'receive_some', state, events: encrypted });
+  const reply = await callCore({ op: 'receive_some', state, chatId, events: encrypted });
   requireAccepted(reply);
   const { opened } = reply;
   if (!Array.isArray(opened) || !opened.length) throw new Error('Crypto core omitted messages');
