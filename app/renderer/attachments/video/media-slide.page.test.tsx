@@ -49,3 +49,26 @@ test('a video whose address has expired goes on with the next one, unless that f
   expect(renewSource).toHaveBeenCalledOnce();
   expect(screen.getByRole('alert').textContent).toContain('Не удалось воспроизвести видео');
 });
+
+test('a place chosen in the video stays chosen while it is still being loaded', () => {
+  // So long, "timeupdate" doesn't come.
+  const createElement = () => {
+    const video = document.createElement('video');
+    return Object.defineProperties(video, { duration: { value: 60 }, error: { value: null } });
+  };
+  const services = { videos: new VideoElementPool({ createElement }) } as unknown as MediaServices;
+  render(
+    <MediaServicesContext value={services}>
+      <MediaSlide
+        media={{ id: 'a1', kind: 'video', originalUrl: '/a1', alt: 'видео' }}
+        source="/a1"
+        poster={null}
+        suppressTap={() => false}
+      />
+    </MediaServicesContext>,
+  );
+  const place = screen.getByLabelText<HTMLInputElement>('Позиция видео');
+  fireEvent.input(place, { target: { value: '42' } });
+  // What the browser reports when the slider is let go.
+  expect(place.value).toBe('42');
+});

@@ -209,7 +209,15 @@ export function MediaSlide(props: MediaSlideProps) {
           <Button look="icon" aria-label={isPlaying ? 'Пауза' : 'Воспроизвести'} onClick={toggle}>
             {isPlaying ? <Pause size={18} aria-hidden="true" /> : <Play size={18} aria-hidden="true" />}
           </Button>
-          <VideoControls video={video} playback={playback} />
+          <VideoControls
+            video={video}
+            playback={playback}
+            onSeek={(time) => {
+              video.currentTime = time;
+              // It takes a while to load: the slider must not go back to where the video was, and take it there.
+              setPlayback(playbackOf(video));
+            }}
+          />
           {onDownloadOriginal && (
             <Button look="icon" aria-label="Скачать оригинал" onClick={onDownloadOriginal}>
               <Download size={18} aria-hidden="true" />
@@ -224,7 +232,13 @@ export function MediaSlide(props: MediaSlideProps) {
 /** How much of a slider is filled. */
 const doneStyle = (part: number) => ({ '--done': `${Math.min(1, part) * 100}%` }) as CSSProperties;
 
-function VideoControls({ video, playback }: { video: HTMLVideoElement; playback: Playback }) {
+interface VideoControlsProps {
+  video: HTMLVideoElement;
+  playback: Playback;
+  onSeek: (time: number) => void;
+}
+
+function VideoControls({ video, playback, onSeek }: VideoControlsProps) {
   const { time, duration, isMuted, volume } = playback;
   const end = Math.max(duration, 0.01);
   const isSilent = isMuted || volume === 0;
@@ -246,14 +260,9 @@ function VideoControls({ video, playback }: { video: HTMLVideoElement; playback:
           const direction = { ArrowLeft: -1, ArrowDown: -1, ArrowRight: 1, ArrowUp: 1 }[event.key];
           if (!direction) return;
           event.preventDefault();
-          video.currentTime = Math.min(
-            end,
-            Math.max(0, video.currentTime + direction * Math.min(5, end / 20)),
-          );
+          onSeek(Math.min(end, Math.max(0, video.currentTime + direction * Math.min(5, end / 20))));
         }}
-        onChange={(event) => {
-          video.currentTime = event.target.valueAsNumber;
-        }}
+        onChange={(event) => onSeek(event.target.valueAsNumber)}
       />
       <span className={styles.time}>{timeText}</span>
       <Button
