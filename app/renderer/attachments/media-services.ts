@@ -13,6 +13,8 @@ export interface MediaServices {
   readonly inBrowser: boolean;
   /** Resolves with false when the user cancelled the dialog. */
   save(url: string, name: string): Promise<boolean>;
+  /** For a failure whose place has left the screen. */
+  showError?(text: string): void;
   /** Null on platforms without a viewer window. */
   readonly openViewerWindow: ((payload: DesktopImageViewerOpenPayload) => Promise<boolean>) | null;
 }

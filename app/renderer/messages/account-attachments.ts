@@ -22,6 +22,7 @@ interface Surroundings {
   readonly platform: PlatformAdapter;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
   readonly uploadPart: PartUploader;
+  showError(text: string): void;
 }
 
 /** What the messages of one account show beside their words: files, also those on their way, and previews of links. */
@@ -58,6 +59,8 @@ export class AccountAttachments implements AccountPart, MediaServices {
 
   readonly save = async (url: string, name: string): Promise<boolean> =>
     (await this.surroundings.platform.saveAttachment(url, name)).saved;
+
+  readonly showError = (text: string): void => this.surroundings.showError(text);
 
   start(): () => void {
     const { realtime } = this.surroundings;
