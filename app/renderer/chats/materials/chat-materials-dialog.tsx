@@ -9,7 +9,15 @@ import {
   SquareArrowOutUpRight,
   Video,
 } from 'lucide-react';
-import { type PointerEvent, type ReactNode, useEffect, useMemo, useState } from 'react';
+import {
+  type PointerEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { useStore } from 'zustand';
 import { ImageTile } from '../../attachments/album/attachment-album';
 import { MessageAttachments } from '../../attachments/message-attachments';
@@ -79,6 +87,7 @@ interface ChatMaterialsDialogProps {
 /** Everything that was shared in a chat, by kind. */
 export function ChatMaterialsDialog(props: ChatMaterialsDialogProps) {
   const { chatId, chatTitle, names, open, onOpenChange, onJumpToMessage } = props;
+  const lastCategory = useRef<SharedContentCategory>('photos');
   const { onPointerDown, ...backGesture } = useEdgeBackGesture({
     enabled: open && window.matchMedia(COMPACT_LAYOUT).matches,
     onBack: () => onOpenChange(false),
@@ -104,6 +113,7 @@ export function ChatMaterialsDialog(props: ChatMaterialsDialogProps) {
           key={chatId}
           chatId={chatId}
           names={names}
+          lastCategory={lastCategory}
           onJump={(messageId) => {
             onOpenChange(false);
             onJumpToMessage(messageId);
@@ -116,18 +126,27 @@ export function ChatMaterialsDialog(props: ChatMaterialsDialogProps) {
 
 interface MaterialsProps extends Omit<PanelProps, 'materials'> {
   chatId: string;
+  /** The dialog opens where it was left. */
+  lastCategory: RefObject<SharedContentCategory>;
 }
 
-function Materials({ chatId, ...panel }: MaterialsProps) {
+function Materials({ chatId, lastCategory, ...panel }: MaterialsProps) {
   const chats = useChats();
-  const [materials] = useState(() => chats.materials(chatId));
+  const [materials] = useState(() => {
+    const opened = chats.materials(chatId);
+    opened.state.setState({ category: lastCategory.current });
+    return opened;
+  });
   useEffect(() => materials.open(), [materials]);
   const category = useStore(materials.state, (state) => state.category);
   return (
     <Tabs
       className={styles.tabs}
       value={category}
-      onValueChange={(value) => materials.show(value as SharedContentCategory)}
+      onValueChange={(value) => {
+        lastCategory.current = value as SharedContentCategory;
+        materials.show(lastCategory.current);
+      }}
     >
       <TabsList>
         {CATEGORIES.map((name) => {
