@@ -296,6 +296,23 @@ test('a thousand events of a protected chat cost a few readings', async () => {
   hide();
 });
 
+test('a chat is read once for a message, which the service tells of twice, and for every other change', async () => {
+  const { service, tell, conversations } = await play(listed('a', 'e2ee_required'));
+  const hide = conversations.get('a').show();
+  await conversations.get('a').load();
+  const { incrementalHistory } = service.protectedChats;
+  const readings = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    return incrementalHistory.mock.calls.length;
+  };
+  tell('chat:updated', { chatId: 'a' });
+  tell('mls:event', { chatId: 'a', sequence: 1 });
+  expect(await readings()).toBe(1);
+  tell('chat:updated', { chatId: 'a' });
+  expect(await readings()).toBe(2);
+  hide();
+});
+
 test('only the newest reactions count', async () => {
   const { service, tell, conversations } = await play(listed('a', 'legacy_plain'));
   service.records.push(record(1));

@@ -111,7 +111,9 @@ export class ChatEvents implements AccountPart {
       'mls:event': ({ chatId, sequence }) => this.protectedEvent(chatId, sequence),
       'chat:updated': ({ chatId }) => {
         list.noteChange(chatId);
-        void list.refresh().then(() => this.refreshIfShown(chatId));
+        // So it is with each protected message, which is announced by itself, too.
+        const readings = conversations.peek(chatId)?.readings ?? 0;
+        void list.refresh().then(() => this.refreshIfShown(chatId, readings));
       },
       'chat:removed': ({ chatId }) => {
         list.remove(chatId);
@@ -175,9 +177,9 @@ export class ChatEvents implements AccountPart {
     }
   }
 
-  private refreshIfShown(chatId: string): void {
+  private refreshIfShown(chatId: string, readings: number): void {
     const conversation = this.services.conversations.peek(chatId);
-    if (conversation?.isShown) void conversation.refresh();
+    if (conversation?.isShown) void conversation.refreshUnlessRead(readings);
   }
 
   /** Those that could not be joined before are tried again. */

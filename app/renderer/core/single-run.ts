@@ -3,6 +3,9 @@ export class SingleRun {
   private running: Promise<void> | null = null;
   private next: Promise<void> | null = null;
 
+  /** How many have begun. */
+  runs = 0;
+
   constructor(private readonly task: () => Promise<void>) {}
 
   /** Resolves after a run that began after this call. */
@@ -17,12 +20,18 @@ export class SingleRun {
     return this.next;
   }
 
+  /** The end of the current run, if there is one. */
+  async settled(): Promise<void> {
+    await this.running;
+  }
+
   /** Shares the current run instead of asking for another one. */
   join(): Promise<void> {
     return this.running ?? this.run();
   }
 
   private begin(): Promise<void> {
+    this.runs += 1;
     this.running = this.task().finally(() => {
       this.running = null;
     });

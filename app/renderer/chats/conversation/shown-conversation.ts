@@ -116,6 +116,18 @@ export abstract class ShownConversation {
     return this.isNeeded ? this.reading.run() : Promise.resolve();
   }
 
+  /** Counts them from the first one on. For `refreshUnlessRead`, it stands for this moment. */
+  get readings(): number {
+    return this.reading.runs;
+  }
+
+  /** Reads the chat again, unless another reading has begun since then and did not fail. */
+  async refreshUnlessRead(readings: number): Promise<void> {
+    const isRead = this.readings > readings;
+    if (isRead) await this.reading.settled();
+    if (!isRead || this.hasReadingFailed) await this.refresh();
+  }
+
   /** False when a message that the service has taken is missing because the chat could not be read. */
   async awaitSent(messageId: string): Promise<boolean> {
     const isMissing = () => this.isNeeded && !this.find(messageId);
