@@ -43,6 +43,8 @@ export interface ShownMessages extends EditableMessages {
   noteCancellation(): void;
   /** Resolves once a protected chat shows what this device has just sent. */
   readStored(): Promise<void>;
+  /** False when a message that the service has taken is missing because the chat could not be read. */
+  awaitSent(messageId: string): Promise<boolean>;
 }
 
 export interface ComposerServices extends AttachmentServices, VoiceNoteServices, EditServices {
@@ -97,6 +99,8 @@ export class MessageComposer implements Composer, DraftFollower {
   private readonly attachments: AttachmentSender;
   private readonly voice: UnsentVoiceNotes | null;
   private edit: Edit | null = null;
+  /** Edits reach the service in the order in which they were made. */
+  private lastSave: Promise<unknown> = Promise.resolve();
   private hasStore = false;
   /** The draft being sent: the device still stores it, but it must not return to the text field. */
   private outgoingDraft: string | null = null;
@@ -254,20 +258,19 @@ export class MessageComposer implements Composer, DraftFollower {
   }
 
   private setReply(reply: ComposerState['reply']): void {
-    if (this.edit) return;
+    const { edit } = this;
     this.state.setState({ reply });
-    if (!this.isDraftPaused) this.saveDraft();
+    if (edit) {
+      // It is for what is written after the edit.
+      edit.written = { ...edit.written, reply };
+      this.saveDraft(draftOf(edit.written));
+    } else if (!this.isDraftPaused) this.saveDraft();
   }
 
   /** A reply to it is no longer possible. */
   messageDeleted(messageId: string): void {
-    const { edit } = this;
-    if (edit?.written.reply?.messageId === messageId) {
-      edit.written = { ...edit.written, reply: null };
-      this.saveDraft(draftOf(edit.written));
-    } else if (this.state.getState().reply?.messageId === messageId) {
-      this.cancelReply();
-    }
+    const { reply } = this.edit?.written ?? this.written;
+    if (reply?.messageId === messageId) this.cancelReply();
   }
 
   async submit(): Promise<void> {
@@ -383,14 +386,17 @@ export class MessageComposer implements Composer, DraftFollower {
       reply: null,
       editingMessageId: message.serverId ?? message.id,
       composerError: null,
+      // An earlier edit may still be on its way.
+      sending: false,
     });
   }
 
   cancelEdit(): void {
     if (!this.edit) return;
-    const { written } = this.edit;
+    const { written, isSaving } = this.edit;
     this.edit = null;
-    this.state.setState({ ...written, editingMessageId: null, composerError: null });
+    const isLeft = isSaving && { sending: false };
+    this.state.setState({ ...written, ...isLeft, editingMessageId: null, composerError: null });
     // Another device may have changed the draft meanwhile.
     this.draftChanged();
   }
@@ -420,7 +426,11 @@ export class MessageComposer implements Composer, DraftFollower {
     edit.isSaving = true;
     this.state.setState({ sending: true, composerError: null });
     try {
-      edit.message = await editMessage(this.services, chatId, message, composed, contentFormat);
+      const save = this.lastSave.then(() =>
+        editMessage(this.services, chatId, message, composed, contentFormat),
+      );
+      this.lastSave = save.catch(() => {});
+      edit.message = await save;
       // What was typed meanwhile is not saved yet.
       if (this.edit === edit && this.written.text === written.text) this.cancelEdit();
     } catch (error) {
@@ -428,7 +438,7 @@ export class MessageComposer implements Composer, DraftFollower {
       if (this.edit === edit) this.state.setState({ composerError });
     } finally {
       edit.isSaving = false;
-      this.state.setState({ sending: false });
+      if (this.edit === edit) this.state.setState({ sending: false });
     }
   }
 
