@@ -17,12 +17,23 @@ export interface VoiceNoteServices {
   cancelPending(chatId: string, messageId: string): Promise<unknown>;
   /** The service has something new of the chat. */
   refreshChat(chatId: string): void;
+  messages(chatId: string): {
+    /** Resolves once a protected chat shows what this device has just sent. */
+    readStored(): Promise<void>;
+    /** False when the message is missing because the chat could not be read. */
+    awaitSent(messageId: string): Promise<boolean>;
+  };
 }
+
+/** A chat that can't be read just then is asked again after this time. */
+const LOOK_MS = 5_000;
 
 interface Entry extends UnsentVoiceNote {
   readonly reply?: { readonly messageId: string; readonly quote: unknown };
   /** The uploaded file's id, so that a retry doesn't upload it again. */
   attachmentId?: string;
+  /** The service has the message. */
+  isOut?: true;
 }
 
 /** The voice notes of one chat on their way out, one after the other in the order of recording. */
@@ -88,19 +99,31 @@ export class UnsentVoiceNotes {
 
   private async sendAll(): Promise<void> {
     for (;;) {
-      const next = this.entries.find(({ sending }) => sending);
+      const next = this.entries.find(({ sending, isOut }) => sending && !isOut);
       if (!next) return;
       try {
-        await this.sendOne(next);
-        this.set(this.entries.filter(({ id }) => id !== next.id));
-        this.services.refreshChat(this.chatId);
+        const messageId = await this.sendOne(next);
+        this.update(next.id, { isOut: true });
+        void this.letGo(next.id, messageId);
       } catch (error) {
         this.update(next.id, { sending: false, error: userErrorMessage(error) });
       }
     }
   }
 
-  private async sendOne(entry: Entry): Promise<void> {
+  /** The message must not seem lost before its chat shows it. */
+  private async letGo(id: string, messageId: string): Promise<void> {
+    const messages = this.services.messages(this.chatId);
+    await messages.readStored();
+    while (this.entries.some((entry) => entry.id === id) && !(await messages.awaitSent(messageId))) {
+      await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    }
+    this.set(this.entries.filter((entry) => entry.id !== id));
+    this.services.refreshChat(this.chatId);
+  }
+
+  /** Returns the id of the message. */
+  private async sendOne(entry: Entry): Promise<string> {
     const { modes, protectedChats, userId } = this.services;
     const mode = await modes.cryptoMode(this.chatId);
     if (mode === 'legacy_plain') return this.sendPlain(entry);
@@ -110,13 +133,13 @@ export class UnsentVoiceNotes {
     try {
       const item = { ...note, displayMode: 'media', kind: 'voice' } as const;
       const messageData = { linkPreviewDisabled: false, ...(reply && { reply }) };
-      await protectedChats.sendAttachments(this.chatId, '', [item], { messageId: id, messageData });
+      return await protectedChats.sendAttachments(this.chatId, '', [item], { messageId: id, messageData });
     } finally {
       endActivity();
     }
   }
 
-  private async sendPlain(entry: Entry): Promise<void> {
+  private async sendPlain(entry: Entry): Promise<string> {
     const { id, note, reply, attachmentId } = entry;
     const { chatsApi, uploadPart } = this.services;
     const { file, duration, waveform } = note;
@@ -130,18 +153,19 @@ export class UnsentVoiceNotes {
       this.update(id, { attachmentId: uploadedId });
     }
     try {
-      await chatsApi.sendMessage(this.chatId, undefined, {
+      const { messageId } = await chatsApi.sendMessage(this.chatId, undefined, {
         clientMessageId: id,
         contentFormat: 'plain',
         linkPreviewDisabled: false,
         replyToMessageId: reply?.messageId,
         attachmentIds: [uploadedId],
       });
+      return messageId;
     } catch (error) {
       // The service forgets a file that no message has used for a day.
       const isForgotten = !!attachmentId && error instanceof ApiError && error.status === 400;
       if (!isForgotten) throw error;
-      await this.sendPlain({ ...entry, attachmentId: undefined });
+      return this.sendPlain({ ...entry, attachmentId: undefined });
     }
   }
 }

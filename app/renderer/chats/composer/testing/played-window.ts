@@ -32,6 +32,7 @@ export const noMessages: ShownMessages = {
   scrollToLatest: () => {},
   noteCancellation: () => {},
   readStored: async () => {},
+  awaitSent: async () => true,
 };
 
 interface PlayedWindowOptions {
