@@ -249,14 +249,15 @@ export class Outbox implements AccountPart {
     return this.queue.removeChat(chatId);
   }
 
-  /** Cancels the unsent messages of a protected chat; with `ifUnsent` only if that message is among them. Texts return to the chat's draft. */
-  async cancelPending(chatId: string, ifUnsent?: string): Promise<CancelOutcome> {
+  /** Cancels the unsent messages of a protected chat, or one of them alone. Texts return to the chat's draft. */
+  async cancelPending(chatId: string, onlyId?: string): Promise<CancelOutcome> {
     const { protectedChats } = this.services;
-    const messageIds = await protectedChats.unsentMessages(chatId);
-    if (ifUnsent && !messageIds.includes(ifUnsent)) return 'empty';
+    const unsent = await protectedChats.unsentMessages(chatId);
+    if (onlyId && !unsent.includes(onlyId)) return 'empty';
+    const messageIds = onlyId ? [onlyId] : unsent;
     // First, so that nothing is sent automatically even if this window closes now.
     await this.queue.hold(messageIds);
-    const outcome = await protectedChats.cancelPending(chatId);
+    const outcome = await protectedChats.cancelPending(chatId, onlyId);
     if (messageIds.length === 0) return outcome;
     // One may have gone out before, though others were cancelled.
     const history = await protectedChats.localHistory(chatId);
