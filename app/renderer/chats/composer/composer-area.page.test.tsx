@@ -319,6 +319,19 @@ test('files are taken by dropping them on the chat, except during an edit', asyn
   expect(composer.asked).toHaveLength(1);
 });
 
+test('a file dragged away again leaves the chat uncovered, also when a message under it was deleted', async () => {
+  const { field } = await openGroup();
+  const dataTransfer = { types: ['Files'], files: [new File(['a'], 'a.txt')] };
+  // What is gone reports no "dragleave".
+  fireEvent.dragEnter(field, { dataTransfer });
+  fireEvent.dragEnter(field, { dataTransfer });
+  fireEvent.dragLeave(field, { dataTransfer, relatedTarget: document.body });
+  expect(screen.queryByText('Отпустите, чтобы прикрепить')).toBeNull();
+  fireEvent.dragEnter(field, { dataTransfer });
+  fireEvent.dragOver(document.body, { dataTransfer });
+  expect(screen.queryByText('Отпустите, чтобы прикрепить')).toBeNull();
+});
+
 test('a chat of which there is only what is saved takes no files', async () => {
   const { composer, field } = await openGroup({ isPlain: false, offline: 'saved' });
   const dataTransfer = { types: ['Files'], files: [new File(['a'], 'a.txt')] };

@@ -1,5 +1,5 @@
 import { Upload } from 'lucide-react';
-import { type DragEvent, type ReactNode, useRef, useState } from 'react';
+import { type DragEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useOfflineMode } from '../../core/offline-context';
 import { useChats } from '../chats';
 import styles from './file-drop-area.module.css';
@@ -15,8 +15,19 @@ export function FileDropArea({ chatId, className, children }: FileDropAreaProps)
   const { composer, list } = useChats();
   const isSavedOnly = useOfflineMode() === 'saved';
   const [isOver, setOver] = useState(false);
-  /** Entering a child comes before leaving its parent. */
-  const depth = useRef(0);
+  const area = useRef<HTMLDivElement>(null);
+
+  // What lay under the file may have disappeared, and then nothing reports that the file has left.
+  useEffect(() => {
+    if (!isOver) return;
+    const look = ({ type, target }: Event) => {
+      // The pointer itself doesn't move during a drag.
+      if (type === 'pointermove' || !area.current?.contains(target as Node)) setOver(false);
+    };
+    const end = new AbortController();
+    for (const type of ['dragover', 'pointermove']) window.addEventListener(type, look, end);
+    return () => end.abort();
+  }, [isOver]);
 
   const accepts = ({ dataTransfer }: DragEvent): boolean => {
     if (isSavedOnly) return false;
@@ -28,30 +39,24 @@ export function FileDropArea({ chatId, className, children }: FileDropAreaProps)
       isReady && isShown && editingMessageId === null && !sending && dataTransfer.types.includes('Files')
     );
   };
-  const end = () => {
-    depth.current = 0;
-    setOver(false);
-  };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the same is done with the button for files
     <div
+      ref={area}
       className={className}
       onDragEnter={(event) => {
-        if (!accepts(event)) return;
-        depth.current += 1;
-        setOver(true);
+        if (accepts(event)) setOver(true);
       }}
       onDragOver={(event) => {
         if (!accepts(event)) return;
         event.preventDefault();
         event.dataTransfer.dropEffect = 'copy';
       }}
-      onDragLeave={() => {
-        depth.current -= 1;
-        if (depth.current <= 0) end();
+      onDragLeave={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget as Node | null)) setOver(false);
       }}
       onDrop={(event) => {
-        end();
+        setOver(false);
         if (!accepts(event)) return;
         event.preventDefault();
         composer({ chatId }).addFiles([...event.dataTransfer.files]);
