@@ -20,6 +20,7 @@ import { useSignedIn } from '../../core/account-context';
 import { useOfflineMode } from '../../core/offline-context';
 import { EmojiPicker } from '../../messages/emoji/load-emoji-picker';
 import { MENTION_LISTBOX_ID, MentionListbox, mentionOptionId } from '../../messages/mention-listbox';
+import { AreaBoundary } from '../../ui/area-boundary';
 import { Button } from '../../ui/button';
 import { FileChooser } from '../../ui/file-chooser';
 import { useLayer } from '../../ui/layers';
@@ -317,22 +318,24 @@ function EmojiButton({ disabled, onSelect }: { disabled: boolean; onSelect: (emo
           aria-label="Выбор эмодзи"
           className={`${styles.popup} ${styles.emoji}`}
         >
-          <Suspense
-            fallback={
-              <div className={styles.emojiLoading}>
-                <Spinner />
-              </div>
-            }
-          >
-            <EmojiPicker
-              recent={recent}
-              onSelect={(emoji) => {
-                onSelect(emoji);
-                // Shown at the next opening: it must not move under the pointer.
-                recentEmojis.record(user.id, emoji);
-              }}
-            />
-          </Suspense>
+          <AreaBoundary>
+            <Suspense
+              fallback={
+                <div className={styles.emojiLoading}>
+                  <Spinner />
+                </div>
+              }
+            >
+              <EmojiPicker
+                recent={recent}
+                onSelect={(emoji) => {
+                  onSelect(emoji);
+                  // Shown at the next opening: it must not move under the pointer.
+                  recentEmojis.record(user.id, emoji);
+                }}
+              />
+            </Suspense>
+          </AreaBoundary>
         </div>
       )}
       <Button
