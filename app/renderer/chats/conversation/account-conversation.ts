@@ -21,6 +21,7 @@ export class AccountConversation extends ShownConversation implements Conversati
   private lastAction: Promise<unknown> = Promise.resolve();
   /** Client ids of forwards that failed, so that a repeated one cannot arrive twice. */
   private readonly unfinishedForwards = new Map<string, string>();
+  private readonly changingPins = new Set<string>();
   private isCheckingPending = false;
   private cancellations = 0;
 
@@ -182,9 +183,10 @@ export class AccountConversation extends ShownConversation implements Conversati
   }
 
   async togglePin(messageId: string): Promise<void> {
-    if (this.state.getState().pinBusyMessageId) return;
     const message = this.find(messageId);
     const id = message?.serverId ?? messageId;
+    if (this.changingPins.has(id)) return;
+    this.changingPins.add(id);
     const isPinnedNow = () => this.state.getState().pinnedMessages.some((pin) => pin.messageId === id);
     const isPinned = isPinnedNow();
     const { chatsApi } = this.services;
@@ -203,7 +205,9 @@ export class AccountConversation extends ShownConversation implements Conversati
     } catch (error) {
       this.showErrorUntil(() => isPinnedNow() !== isPinned, PINS_FAILED_TEXT, error);
     } finally {
-      this.state.setState({ pinBusyMessageId: null });
+      this.changingPins.delete(id);
+      if (this.state.getState().pinBusyMessageId === messageId)
+        this.state.setState({ pinBusyMessageId: null });
     }
   }
 
