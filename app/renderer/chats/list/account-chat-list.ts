@@ -210,12 +210,24 @@ export class AccountChatList implements ChatList {
 
   async cryptoMode(chatId: string): Promise<ChatCryptoMode> {
     const known = this.knownMode(chatId);
-    if (!known) return this.readCryptoMode(chatId);
+    if (!known) return this.firstMode(chatId);
     if (known !== 'legacy_plain') return known;
     const mode = await this.learnMode(chatId, known);
     // The list shows a preview that the service has made up.
     if (mode !== known) void this.refresh();
     return mode;
+  }
+
+  /** The list may tell it while the service leaves the question unanswered. */
+  private async firstMode(chatId: string): Promise<ChatCryptoMode> {
+    let unsubscribe = () => {};
+    const listed = new Promise<ChatCryptoMode>((resolve) => {
+      unsubscribe = this.state.subscribe(({ chatCryptoModes }) => {
+        const mode = chatCryptoModes[chatId];
+        if (mode) resolve(mode);
+      });
+    });
+    return Promise.race([this.readCryptoMode(chatId), listed]).finally(unsubscribe);
   }
 
   private async learnMode(chatId: string, told: ChatCryptoMode): Promise<ChatCryptoMode> {
