@@ -1,6 +1,6 @@
 import type { ChatDetails, ChatParticipant } from '@nadri/api-client';
 import { Ellipsis, LogOut } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useDeferredValue, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useSignedIn } from '../../core/account-context';
 import { useAction } from '../../core/forms/use-action';
@@ -30,6 +30,8 @@ import {
 import styles from './group-info-dialog.module.css';
 import { GroupInviteLinkSection } from './group-invite-link-section';
 import { useGroupDetails } from './use-group-details';
+
+const ROWS_AT_FIRST = 30;
 
 interface GroupInfoDialogProps {
   /** Null while it is closed. */
@@ -210,11 +212,14 @@ function Participants({ group, changes, onTransferred }: PartProps & { onTransfe
   const online = useStore(usePeople().state, ({ onlineUserIds }) => onlineUserIds);
   const [heir, setHeir] = useState<ChatParticipant | null>(null);
   const [isAsking, setAsking] = useState(false);
+  // What fits the window is there at once; hundreds of others follow when the page has time.
+  const isWhole = useDeferredValue(true, false);
+  const shown = isWhole ? group.participants : group.participants.slice(0, ROWS_AT_FIRST);
   return (
     <section>
       <h3>Участники ({group.participants.length})</h3>
       <ul aria-label="Участники">
-        {group.participants.map((participant) => (
+        {shown.map((participant) => (
           <li key={participant.userId}>
             <PersonRow
               userId={participant.userId}
