@@ -47,11 +47,14 @@ export function ChatEntries({ selectedChatId, query, onOpen, emptyAction }: Chat
   const shown = useMemo(() => [...fixed, ...pinned, ...regular], [fixed, pinned, regular]);
   const [focusedChatId, setFocusedChatId] = useState<string | null>(null);
   const now = useMinute();
+  // A phone closes the chat before its entry gets the focus back.
+  const [openedChatId, setOpenedChatId] = useState(selectedChatId);
+  if (selectedChatId && selectedChatId !== openedChatId) setOpenedChatId(selectedChatId);
   const isShown = (chatId: string | null) => shown.some(({ id }) => id === chatId);
   const tabbableId = [focusedChatId, selectedChatId].find(isShown) ?? shown[0]?.id;
 
   const entries = (label: string, section: readonly Chat[]) => (
-    <ChatSection label={label} chats={section} keptIds={[tabbableId, selectedChatId]}>
+    <ChatSection label={label} chats={section} keptIds={[tabbableId, openedChatId]}>
       {(chat, index) => (
         <ChatEntry
           key={chat.id}
