@@ -10,6 +10,8 @@ const HIDDEN_BODY = 'Новое сообщение';
 const PICTURE_TYPES = new Set(['image/jpeg', 'image/png', 'image/webp', 'image/gif']);
 /** Of those that came while earlier ones were being read, only the newest are announced. */
 const MAX_WAITING = 10;
+const MOST_TRIES = 3;
+const ASK_AGAIN_MS = 10_000;
 
 export interface MessageNotifierServices {
   readonly storage: Pick<Storage, 'getItem'>;
@@ -22,12 +24,15 @@ export interface MessageNotifierServices {
 interface WaitingEvent {
   chatId: string;
   sequence: number;
+  /** How often it could not be read. */
+  failures?: number;
 }
 
 /** Notifies the user of what came while its chat was not on screen. The caller decides what is worth a notification. */
 export class MessageNotifier {
   private readonly waiting: WaitingEvent[] = [];
   private isReading = false;
+  private readonly retries = new Set<ReturnType<typeof setTimeout>>();
 
   constructor(private readonly services: MessageNotifierServices) {}
 
@@ -107,16 +112,34 @@ export class MessageNotifier {
   /** Drops the notifications that have not been shown yet. */
   clear(): void {
     this.waiting.length = 0;
+    for (const retry of this.retries) clearTimeout(retry);
+    this.retries.clear();
   }
 
   private async readWaiting(): Promise<void> {
     this.isReading = true;
     for (let event = this.waiting[0]; event; event = this.waiting[0]) {
-      await this.readEvent(event).catch(() => {});
+      const isRead = await this.readEvent(event).then(
+        () => true,
+        () => false,
+      );
       const place = this.waiting.indexOf(event);
-      if (place >= 0) this.waiting.splice(place, 1);
+      if (place < 0) continue;
+      this.waiting.splice(place, 1);
+      if (!isRead) this.askAgain(event);
     }
     this.isReading = false;
+  }
+
+  /** An answer may have been lost; meanwhile the others are announced. */
+  private askAgain(event: WaitingEvent): void {
+    const failures = (event.failures ?? 0) + 1;
+    if (failures === MOST_TRIES) return;
+    const retry = setTimeout(() => {
+      this.retries.delete(retry);
+      this.protectedEvent({ ...event, failures });
+    }, ASK_AGAIN_MS);
+    this.retries.add(retry);
   }
 
   private async readEvent(event: WaitingEvent): Promise<void> {
