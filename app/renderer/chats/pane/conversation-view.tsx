@@ -123,9 +123,13 @@ export function ConversationView({
       askToDelete: setDeleting,
     },
   );
+  const { directUserId, avatarUrl: partnerPicture = null } = chats.find(({ id }) => id === chatId) ?? {};
   const knownProfiles = useMemo(
-    () => participants.map(({ userId, displayName, avatarUrl }) => ({ id: userId, displayName, avatarUrl })),
-    [participants],
+    () =>
+      directUserId && partnerName !== null
+        ? [{ id: directUserId, displayName: partnerName, avatarUrl: partnerPicture }]
+        : participants.map(({ userId, displayName, avatarUrl }) => ({ id: userId, displayName, avatarUrl })),
+    [participants, directUserId, partnerName, partnerPicture],
   );
   const currentProfile = useReactionProfiles(
     user.id,
