@@ -34,11 +34,14 @@ export function NewMessages({ conversation }: { conversation: Conversation }) {
   useEffect(() => {
     if (!isCaughtUp || isHidden) return;
     const others = messages.filter(({ senderId, call }) => senderId !== view.currentUser.id && !call);
-    heard.current ??= heardOf(others.filter(({ createdAt }) => createdAt <= openedAt));
+    heard.current ??= heardOf(
+      others.filter(({ createdAt }) => createdAt <= openedAt),
+      openedAt,
+    );
     const { until, ids } = heard.current;
     const fresh = others.filter(({ id, createdAt }) => createdAt >= until && !ids.has(id));
     if (fresh.length === 0) return;
-    heard.current = heardOf(others);
+    heard.current = heardOf(others, until);
     const added = fresh
       .filter(({ isDeleted }) => !isDeleted)
       .map((message) => {
@@ -58,8 +61,8 @@ export function NewMessages({ conversation }: { conversation: Conversation }) {
   );
 }
 
-/** Of messages in their order. */
-function heardOf(messages: readonly { id: string; createdAt: string }[]): Heard {
-  const until = messages.at(-1)?.createdAt ?? '';
+/** Of messages in their order. Where there are none yet, old ones may still come, which nobody has just written. */
+function heardOf(messages: readonly { id: string; createdAt: string }[], otherwise: string): Heard {
+  const until = messages.at(-1)?.createdAt ?? otherwise;
   return { until, ids: new Set(messages.filter(({ createdAt }) => createdAt === until).map(({ id }) => id)) };
 }
