@@ -37,10 +37,19 @@ export function useStayAtEnd(
       userScrolledAt.current = performance.now();
     };
     let isDragging = false;
+    /** In some browsers a click with the middle button lets the list follow the mouse. */
+    let isFollowing = false;
     for (const name of ['wheel', 'touchmove']) list.addEventListener(name, note, options);
     list.addEventListener('keydown', ({ key }) => SCROLL_KEYS.includes(key) && note(), options);
     // The scroll bar, or a text selection that pulls the list along.
-    list.addEventListener('pointerdown', () => (isDragging = true), options);
+    list.addEventListener(
+      'pointerdown',
+      ({ button, target }) => {
+        isDragging = true;
+        isFollowing = button === 1 && !(target as Element).closest('a');
+      },
+      options,
+    );
     for (const name of ['pointerup', 'pointercancel']) {
       window.addEventListener(name, () => (isDragging = false), options);
     }
@@ -48,7 +57,9 @@ export function useStayAtEnd(
       'scroll',
       () => {
         const isAtEnd = distance() <= EDGE_PX;
-        const isUser = isDragging || performance.now() - userScrolledAt.current < USER_SCROLL_MS;
+        const isUser =
+          isDragging || isFollowing || performance.now() - userScrolledAt.current < USER_SCROLL_MS;
+        isFollowing = false;
         if (isUser) {
           isHeld.current = isAtEnd;
           // The list is still gliding after the finger was lifted.
