@@ -1,6 +1,7 @@
+import { readApart } from '@nadri/api-client/read-apart';
 import { unlessSilent } from '@nadri/api-client/unless-silent';
 import { API_ORIGIN } from '@nadri/shared/configuration';
-import { contactPinSnapshot } from '@nadri/shared/e2ee/contact-trust';
+import { type ContactView, contactPinSnapshot } from '@nadri/shared/e2ee/contact-trust';
 import { type CryptoTimingIds, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
 import { deviceRequestText } from '@nadri/shared/e2ee/device-trust-texts';
 import { b64, sha, utf8 } from '@nadri/shared/e2ee/encoding';
@@ -73,6 +74,8 @@ const WAITING_OPERATIONS: ReadonlySet<StoreOp> = new Set<StoreOp>([
 const LOWER_CASE_CODE = /^[a-z]+(?:_[a-z]+)+$/;
 const LABELLED_ID = /[0-9a-f]{8}-[0-9a-f-]{27,}/gi;
 const GROUP_STATE_PATH = /^\/crypto\/chats\/([^/?]+)\/state$/;
+/** Requests that change neither who may read a chat nor who is in its group. */
+const HARMLESS_PATH = /^\/crypto\/chats\/[^/]+\/(?:key-packages\/consume|welcomes)$/;
 const UPLOAD_PATH = /^\/crypto\/chats\/([^/]+)\/(?:events|attachments)$/;
 
 export const pause = (milliseconds: number): Promise<void> =>
@@ -130,9 +133,9 @@ export class DeviceLink extends AnswerMemory {
     const ids = { chatId, messageId, clientEventId: expectedClientEventId ?? clientEventId };
     return withCryptoTiming(`core.${op}`, ids, async () => {
       const answer = await this.invokeStore(op, input);
-      if (op === 'contact_observe') {
-        const { targetUserId, currentFingerprint, status, revision } = answer as StoreResult<typeof op>;
-        this.mark(`contact:${targetUserId}`, JSON.stringify([currentFingerprint, status, revision]));
+      if (op === 'contact_observe') this.markContact(answer as StoreResult<typeof op>);
+      if (op === 'contact_observe_all') {
+        for (const one of (answer as StoreResult<typeof op>).observed) if (one) this.markContact(one);
       }
       if (op === 'contact_pins') {
         this.mark('pins', contactPinSnapshot((answer as StoreResult<typeof op>).pins));
@@ -165,6 +168,10 @@ export class DeviceLink extends AnswerMemory {
       }
       await pause(PENDING_RETRY_MS);
     }
+  }
+
+  private markContact({ targetUserId, currentFingerprint, status, revision }: ContactView): void {
+    this.mark(`contact:${targetUserId}`, JSON.stringify([currentFingerprint, status, revision]));
   }
 
   private mark(key: string, value: string): void {
@@ -201,7 +208,7 @@ export class DeviceLink extends AnswerMemory {
     proof = false,
     expectedIdentity?: DeviceIdentity,
   ): Promise<Answer> {
-    if (method !== 'GET') this.forgetAnswers();
+    if (method !== 'GET' && !HARMLESS_PATH.test(path)) this.forgetAnswers();
     const cache = method === 'GET' && this.answersFor(path);
     if (!cache) {
       return this.requestUncached<Answer>(method, path, body, proof, expectedIdentity);
@@ -257,9 +264,12 @@ export class DeviceLink extends AnswerMemory {
     const isUpload = !ids.messageId || ids.messageId === running?.messageId;
     const signal = isUpload ? running?.controller.signal : undefined;
     const fetch = unlessSilent(this.services.fetch, SILENCE_LIMIT_MS);
+    const address = this.baseUrl + path;
+    const send = (cache = {}) =>
+      fetch(address, { method, headers, credentials: 'include', body: text, signal, ...cache });
     const startedAt = performance.now();
     const response = await withCryptoTiming(`http.${label}`, ids, () =>
-      fetch(this.baseUrl + path, { method, headers, credentials: 'include', body: text, signal }),
+      method === 'GET' ? readApart(address, send) : send(),
     ).catch(() => {
       throw cryptoNetworkError();
     });
@@ -270,6 +280,11 @@ export class DeviceLink extends AnswerMemory {
     const chatId = method === 'GET' && GROUP_STATE_PATH.exec(withoutQuery(path))?.[1];
     if (chatId && answer) await this.checkGroupState?.(chatId, answer as unknown as ChatCryptoState);
     return answer;
+  }
+
+  /** The service's time, as far as it is known: the computer's own clock may be hours off. */
+  now(): number {
+    return deviceProofNow(this.baseUrl);
   }
 
   private headers(): Record<string, string> {
@@ -293,7 +308,7 @@ export class DeviceLink extends AnswerMemory {
     expectedIdentity?: DeviceIdentity,
   ): Promise<Record<string, string>> {
     const headers = this.headers();
-    const timestamp = deviceProofNow(this.baseUrl);
+    const timestamp = this.now();
     const nonce = crypto.randomUUID().replaceAll('-', '');
     const bodyHash = await sha(body);
     const text = deviceRequestText({ method, path: withoutQuery(path), bodyHash, timestamp, nonce });
