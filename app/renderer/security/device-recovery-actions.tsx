@@ -1,6 +1,8 @@
+import { API_ORIGIN } from '@nadri/shared/configuration';
 import type { QrInvitation } from '@nadri/shared/e2ee/recovery-qr';
 import { Copy, KeyRound, QrCode as QrIcon } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { deviceProofNow } from '../core/server-clock';
 import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { errorText } from '../e2ee/transport-errors';
 import { Button } from '../ui/button';
@@ -72,7 +74,10 @@ export function DeviceRecoveryActions({ transport, onConnected }: DeviceRecovery
     };
     void check();
     const checks = setInterval(check, COMPLETION_MS);
-    const expiry = setTimeout(() => setInvitation(null), Date.parse(invitation.expiresAt) - Date.now());
+    const expiry = setTimeout(
+      () => setInvitation(null),
+      Date.parse(invitation.expiresAt) - deviceProofNow(API_ORIGIN),
+    );
     return () => {
       isOver = true;
       clearInterval(checks);

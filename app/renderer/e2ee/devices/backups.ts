@@ -190,7 +190,7 @@ export class Backups {
     const path = `/crypto/archives/${archiveId}/chunks/${index}`;
     if (purpose === 'recovery') return this.link.request('GET', path);
     const nonce = newDownloadNonce();
-    const timestamp = Date.now();
+    const timestamp = this.link.now();
     const text = transferChunkDownloadText(this.link.userId, archiveId, index, nonce, timestamp);
     return this.link.request('POST', `${path}/download`, {
       nonce,

@@ -99,7 +99,8 @@ export class Transfers {
     lifetimeMs: number | undefined,
   ): Promise<TransferRequest> {
     const me = await this.devices.enrollmentIdentity();
-    const invitation = invitationText && parseRecoveryInvitation(invitationText, this.link.userId);
+    const now = this.link.now();
+    const invitation = invitationText && parseRecoveryInvitation(invitationText, this.link.userId, now);
     await this.discardOldRequest(me, !invitation);
     const { id: deviceId, publicKey } = me;
     const create = () =>
@@ -107,6 +108,7 @@ export class Transfers {
         ...(invitation && { qrInvitation: invitation }),
         deviceId,
         publicKey,
+        now: this.link.now(),
         ...(lifetimeMs && { lifetimeMs }),
       });
     const { pending } = await create().catch(async (error) => {
@@ -143,7 +145,7 @@ export class Transfers {
       ? known.status === 'declined' ||
         known.status === 'expired' ||
         (known.status === 'accepted' && isOtherWay)
-      : (qr && isOtherWay) || Date.parse(pending.expiresAt) <= Date.now();
+      : (qr && isOtherWay) || Date.parse(pending.expiresAt) <= this.link.now();
     if (isOver) await this.link.store.transfer_discard({ id: pending.id });
   }
 
@@ -189,7 +191,7 @@ export class Transfers {
     isQr: boolean,
   ): Promise<string> {
     const nonce = newDownloadNonce();
-    const timestamp = Date.now();
+    const timestamp = this.link.now();
     const signature = await this.link.sign(transferDownloadText(this.link.userId, id, nonce, timestamp));
     const { ciphertext } = await this.link.request('POST', `${transferPath(id)}/download`, {
       nonce,
@@ -267,7 +269,7 @@ export class Transfers {
           await this.devices.signRosterEvent(roster, 'add', deviceId, publicKey)
         ).signature;
       }
-      const approval = { id, binding, ephemeralPublicKey, request };
+      const approval = { id, binding, ephemeralPublicKey, request, now: this.link.now() };
       if (viaQr) await this.link.store.qr_request_approve(approval);
       else await this.link.store.transfer_approve(approval);
       if (activeDevice(roster, deviceId)) {
@@ -314,7 +316,8 @@ export class Transfers {
   async inviteDevice(loginRequestId?: string): Promise<{ invitation: QrInvitation }> {
     const roster = await this.log.rosters.checkedOwnRoster();
     const { id: deviceId, publicKey } = await this.link.identity();
-    const invitation = { roster, deviceId, publicKey, ...(loginRequestId && { loginRequestId }) };
+    const now = this.link.now();
+    const invitation = { roster, deviceId, publicKey, now, ...(loginRequestId && { loginRequestId }) };
     const create = () => this.link.store.qr_invitation_create(invitation);
     return create().catch(async (error) => {
       if (!errorText(error).includes(OTHER_INVITATION) || !(await this.isInvitationForgotten())) throw error;
@@ -334,7 +337,7 @@ export class Transfers {
   }
 
   qrInvitation(): Promise<{ invitation: QrInvitation | null }> {
-    return this.link.store.qr_invitation_read();
+    return this.link.store.qr_invitation_read({ now: this.link.now() });
   }
 
   async cancelQrInvitation(): Promise<void> {
@@ -349,7 +352,7 @@ export class Transfers {
 
   async matchesQr(request: TransferRequest): Promise<boolean> {
     try {
-      return (await this.link.store.qr_request_check({ request })).matched === true;
+      return (await this.link.store.qr_request_check({ request, now: this.link.now() })).matched === true;
     } catch {
       return false;
     }
