@@ -31,6 +31,7 @@ function openAccount(count: number) {
         selfChatId: 'self:anna',
         localCheckpoint: async () => ({ groupId: 'group' }),
         recoveryChats: async () => chats,
+        groupState: async () => ({}),
       },
       membership: {
         async maintainGroupMaterial(chatId: string) {
@@ -62,6 +63,7 @@ function openAccount(count: number) {
 test('many groups take turns after a start, and one with news goes at once', async () => {
   const { chats, maintain } = openAccount(50);
   const first = await maintain();
+  expect(first.waiting).toEqual([{ chatId: 'chat 0', message: 'Группа ждёт' }]);
   expect(first.isComplete).toBe(false);
   expect(first.looks.length).toBeLessThan(25);
 

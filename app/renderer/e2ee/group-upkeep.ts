@@ -1,16 +1,19 @@
 import type { Attachments } from './attachments';
-import type { RecoveryChat } from './chat-records';
+import { memberDevices, type RecoveryChat } from './chat-records';
 import type { DeviceLink } from './device-link';
 import type { Enrollment } from './groups/enrollment';
 import type { GroupLog } from './groups/group-log';
 import type { SelfGroup } from './groups/self-group';
-import { OrderlyGroups } from './orderly-groups';
-import { apiFailureStatus } from './transport-errors';
+import { type OpenMatter, OrderlyGroups } from './orderly-groups';
+import { apiFailureStatus, errorText } from './transport-errors';
 
 export interface MaintenanceNotice {
   chatId: string;
   message: string;
 }
+
+/** How the texts begin that say what a group waits for, and which device is to be opened. */
+const WAITING_TEXTS = ['Группа ждёт', 'Одно из доверенных устройств'];
 
 /** After a long time away all groups may have changed. What else the account waits for shouldn't wait for all of them. */
 const MAX_ROUTINE_LOOKS = 20;
@@ -33,7 +36,7 @@ export class GroupUpkeep {
     const waitingHere = await this.waitingHere();
     try {
       const { mark } = await this.link.request('GET', `/crypto/devices/${deviceId}/mark`);
-      return JSON.stringify([mark, ...waitingHere]);
+      return JSON.stringify([mark, ...waitingHere, ...(await this.filesLeft())]);
     } catch (error) {
       if (!apiFailureStatus(error)) throw error;
       return undefined;
@@ -74,11 +77,16 @@ export class GroupUpkeep {
       await pause();
       try {
         orderly.forget(chat);
-        if (await this.link.withMetadataSnapshot(() => this.maintainGroup(chat))) orderly.note(chat);
+        await this.link.withMetadataSnapshot(async () => {
+          if (await this.maintainGroup(chat)) orderly.note(chat, await this.openMatter(chat));
+        });
         // Groups that stay in disorder are looked at each time: they must not keep the others from their turn.
         if (!isUrgent && orderly.isUnchanged(chat)) routineLooks++;
-      } catch {
-        const message = 'Подготовка защищённой группы будет повторена при подключении.';
+      } catch (error) {
+        const text = errorText(error);
+        const message = WAITING_TEXTS.some((beginning) => text.startsWith(beginning))
+          ? text
+          : 'Подготовка защищённой группы будет повторена при подключении.';
         waiting.push({ chatId, message });
       }
     }
@@ -93,12 +101,32 @@ export class GroupUpkeep {
     return [...(deferred ? [deferred.chatId] : []), ...chatIds];
   }
 
+  /** Messages with files that nobody here brings to the service just now: another tab may have closed in the midst of it. */
+  private async filesLeft(): Promise<string[]> {
+    const { uploads } = await this.link.store.attachment_uploads();
+    return uploads.flatMap((one) => (this.link.runningUpload(one.chatId) ? [] : one.messageId));
+  }
+
   /** Returns whether it is in order now. */
   private async maintainGroup({ chatId, groupId, hasWaitingDevices }: RecoveryChat): Promise<boolean> {
     const isInside = (await this.log.groups.localCheckpoint(chatId)).groupId === groupId;
     if (isInside) await this.log.membership.maintainGroupMaterial(chatId, hasWaitingDevices);
     await this.enrollment.resumeEnrollment(chatId);
     return isInside && this.enrollment.isProtected(chatId);
+  }
+
+  private async openMatter({ chatId }: RecoveryChat): Promise<OpenMatter | undefined> {
+    const {
+      leafExpiries = {},
+      joinableDeviceIds = [],
+      members,
+    } = (await this.log.groups.groupState(chatId))!;
+    const present = memberDevices({ members });
+    const { leftOutUntil } = this.link.coordination;
+    // Others may have claimed all keys that it had: new ones change nothing in the list of chats.
+    const isLeftOut = (id: string) => !present.has(id) && leftOutUntil.has(`${chatId}:${id}`);
+    if (joinableDeviceIds.some(isLeftOut)) return 'device outside';
+    return Object.hasOwn(leafExpiries, (await this.link.identity()).id) ? 'first keys' : undefined;
   }
 
   private async orderlyGroups(chats: readonly RecoveryChat[]): Promise<OrderlyGroups> {

@@ -7,12 +7,17 @@ interface OrderlyGroup {
   readonly line: string;
   /** On the monotonic clock. */
   readonly trustedUntil: number;
+  /** Something will be due there though nothing changes: the next start may be the only time to do it. */
+  readonly isTemporary: boolean;
 }
 
 /** Keys are to be renewed by the clock alone. Not all groups at once: each is trusted for one to two times as long. */
 const TRUST_MS = 60 * 60_000;
-/** A service that gives no marks doesn't say which devices wait to be let in. */
-const TRUST_WITHOUT_MARK_MS = 50_000;
+/** A device waits to be let in, or may do so: a service that gives no marks doesn't say it. */
+const SHORT_TRUST_MS = 50_000;
+
+/** What is still to be done in a group that is in order: renew the keys with which this device came, or let in another. */
+export type OpenMatter = 'first keys' | 'device outside';
 
 /** The mark stands for the members. */
 const lineOf = ({ members, ...chat }: RecoveryChat) =>
@@ -53,13 +58,15 @@ export class OrderlyGroups {
     this.groups.delete(chatId);
   }
 
-  note(chat: RecoveryChat): void {
-    this.trust(chat, chat.upkeepMark ? TRUST_MS * (1 + Math.random()) : TRUST_WITHOUT_MARK_MS);
+  note(chat: RecoveryChat, open?: OpenMatter): void {
+    const isShort = !chat.upkeepMark || open === 'device outside';
+    this.trust(chat, isShort ? SHORT_TRUST_MS : TRUST_MS * (1 + Math.random()), !!open);
   }
 
   /** For the next start. */
   save(): void {
-    const lines = [...this.groups].map(([chatId, { line }]) => [chatId, line]);
+    const lasting = [...this.groups].filter(([, { isTemporary }]) => !isTemporary);
+    const lines = lasting.map(([chatId, { line }]) => [chatId, line]);
     try {
       this.storage?.setItem(this.key, JSON.stringify(Object.fromEntries(lines)));
     } catch {
@@ -67,7 +74,8 @@ export class OrderlyGroups {
     }
   }
 
-  private trust(chat: RecoveryChat, time: number): void {
-    this.groups.set(chat.chatId, { line: lineOf(chat), trustedUntil: performance.now() + time });
+  private trust(chat: RecoveryChat, time: number, isTemporary = false): void {
+    const trustedUntil = performance.now() + time;
+    this.groups.set(chat.chatId, { line: lineOf(chat), trustedUntil, isTemporary });
   }
 }
