@@ -23,7 +23,7 @@ export class CryptoCoordination {
   readonly uploads = new Map<string, RunningUpload>();
   /** By account and chat: attachment sends and resumptions. */
   readonly attachments: Queue = new Map();
-  /** By account: all its interrupted uploads, which go on one after another. */
+  /** By account: all its interrupted uploads, which go on one after another. By account and chat: that of the chat. */
   readonly resumptions = new Map<string, Promise<unknown>>();
   /** By account and chat: membership changes, leaf updates and welcome refreshes. */
   readonly membership: Queue = new Map();
@@ -42,10 +42,14 @@ export class CryptoCoordination {
   readonly syncFlights = new Map<string, Flight<ApplicationPayload[]>>();
   /** By account, and by account and chat: encrypted sends. */
   readonly sends: Queue = new Map();
+  /** By account and chat: those in which the user has nobody's new keys to decide on. */
+  readonly decidedChats = new Set<string>();
   /** By origin and account. */
   readonly selfSyncFlights = new Map<string, Flight<void>>();
   /** By origin and account: the registration of the account's first device. */
   readonly registration = new Map<string, Promise<unknown>>();
+  /** Devices that their account has confirmed since this page was opened. */
+  readonly confirmedDevices = new Set<string>();
   /** By account: changes of this device's signing key. */
   readonly rotations = new Map<string, Promise<unknown>>();
   /** By account: restores with a code. */

@@ -63,7 +63,7 @@ export class History {
   /** The newest messages alone, which are there long before the whole of a long history. */
   async recentHistory(chatId: string, last: number, known?: KnownHistory): Promise<ChatHistory> {
     const { messages, withheldSince } = await this.link.store.get_history({ chatId, last });
-    if (known) known.withheldSince = withheldSince;
+    if (known) known.withheldSince = this.awaitedSince(chatId, withheldSince);
     return readable(chatId, messages, ({ senderUserId }) => senderUserId);
   }
 
@@ -84,8 +84,14 @@ export class History {
       known.rows = rows;
     }
     known.revision = revision;
-    known.withheldSince = answer.withheldSince;
+    known.withheldSince = this.awaitedSince(chatId, answer.withheldSince);
     return known.rows;
+  }
+
+  /** Who has left takes what is withheld along: nobody is asked about their keys any more. */
+  private awaitedSince(chatId: string, withheldSince: string | undefined): string | undefined {
+    const { coordination, userId } = this.link;
+    return coordination.decidedChats.has(`${userId}:${chatId}`) ? undefined : withheldSince;
   }
 
   private async localPending(chatId: string, known?: KnownHistory, failure?: unknown): Promise<ChatHistory> {
@@ -131,8 +137,10 @@ export class History {
   /** `alive` returns whether anybody still waits for the result. */
   async history(chatId: string, alive: Alive = always, known?: KnownHistory): Promise<ChatHistory> {
     try {
-      await this.importDeferredHistory(chatId, alive);
-      return await this.onlineHistory(chatId, alive, known);
+      return await this.link.withinSnapshot(async () => {
+        await this.importDeferredHistory(chatId, alive);
+        return this.onlineHistory(chatId, alive, known);
+      });
     } catch (error) {
       if (isGroupMaterialPending(error) || (await this.isDeliveryInterrupted(chatId, error))) {
         return this.localPending(chatId, known, isGroupChangeRefused(error) ? error : undefined);
@@ -156,6 +164,7 @@ export class History {
   /** Takes over what was written for this device before it was let into the group. */
   private async importDeferredHistory(chatId: string, alive: Alive): Promise<void> {
     if (!alive() || !this.link.services.isOnline()) return;
+    this.log.groups.askAhead(chatId);
     const state = await this.log.groups.groupState(chatId);
     if (state?.membershipPolicy !== DEFERRED_HISTORY_POLICY) return;
     try {
@@ -174,6 +183,7 @@ export class History {
       let cursor: number = (await this.link.store.deferred_cursor({ chatId, groupId, generation })).sequence;
       const items = await this.link.signedRequest<DeferredItem[]>('GET', `${path}?afterSequence=${cursor}`);
       if (!items.length) break;
+      this.link.forgetAnswers();
       const current = await this.log.groups.requireGroupState(chatId);
       for (const item of items) {
         if (!alive()) return;
@@ -181,7 +191,10 @@ export class History {
         const { context, envelope, event } = item;
         const isSenderUndecided = undecided.has(context.senderDeviceId);
         const copy = { context, envelope, event, skipInvalid: true, isSenderUndecided };
-        await this.link.store.deferred_import({ ...copy, chatId, state: current, rosters });
+        // Hundreds of participants who have nothing to do with it would take longer than the copy itself.
+        const concerned = [this.link.userId, context.senderUserId, current.membershipPolicyProof?.userId];
+        const theirs = rosters.filter(({ userId }) => concerned.includes(userId));
+        await this.link.store.deferred_import({ ...copy, chatId, state: current, rosters: theirs });
         cursor = context.sequence;
       }
     }
@@ -224,6 +237,8 @@ export class History {
       if (!present.has(me.id)) return this.outsiderHistory(chatId);
       if (!ready) await this.log.membership.reconcileMembership(chatId);
     }
+    // Others who wait for it, too, know of something newer.
+    this.link.forgetAnswers();
     await this.log.receiving.sync(chatId);
     const rows = await this.localHistory(chatId, known);
     return failure ? Object.assign(rows.slice(), { failure }) : rows;
