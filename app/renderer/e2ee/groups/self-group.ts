@@ -448,8 +448,11 @@ export class SelfGroup implements GroupFollower {
     const state = await this.draftRow(chatId);
     if (!state.value) return { state, value: null };
     const draft = await this.receivedDraft(chatId, state);
-    if (!draft) throw new Error('Черновик пока недоступен на этом устройстве.');
-    return { state, value: draft.value };
+    if (draft) return { state, value: draft.value };
+    const { groupId } = await this.log.groups.localCheckpoint(this.chatId);
+    // A restore has replaced the group that it was written for: nobody can read it any more.
+    if (state.value.selfGroupId !== groupId) return { state, value: null };
+    throw new Error('Черновик пока недоступен на этом устройстве.');
   }
 
   private async receivedDraft(
