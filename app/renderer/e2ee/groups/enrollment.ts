@@ -3,7 +3,7 @@ import {
   DirectEnrollmentPending,
   thisDeviceWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
-import { chatPath, memberDevices } from '../chat-records';
+import { type CryptoWelcome, chatPath, memberDevices } from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import { runInOrder } from '../queues';
 import type { GroupLog } from './group-log';
@@ -27,6 +27,13 @@ export interface DirectEnrollment {
 /** To keep the chat in order, to send the first message if it still waits, or because another send follows. */
 type EnrollmentPurpose = 'upkeep' | 'first message' | 'send';
 
+/** What was asked for a first message that has just been written, on a device that has its keys on the service. */
+interface Beginning {
+  chat: Promise<EnrollingChat>;
+  welcomes: Promise<CryptoWelcome[]>;
+  answers: ReadonlyMap<string, Promise<unknown>>;
+}
+
 /** Sets up the protection of chats. */
 export class Enrollment {
   constructor(
@@ -40,15 +47,29 @@ export class Enrollment {
     textSource: string,
     { contentFormat = 'plain', messageData, messageId }: Omit<MessageDetails, 'draftVersion'> = {},
   ): Promise<DirectEnrollment> {
-    await this.log.rosters.registerFirstDevice();
-    await this.log.keyPackages.ensureKeyPackage();
+    const { id } = await this.link.identity();
+    const registration = this.log.rosters.registerFirstDevice();
+    registration.catch(() => {});
+    // Otherwise the other person might see a chat in which this device can never write.
+    if (!this.link.coordination.confirmedDevices.has(id)) await registration;
     const body = { participantUserId };
-    const enrollment = await this.link.request<DirectEnrollment>('POST', '/chats/direct/enroll', body);
+    const [enrollment] = await Promise.all([
+      this.link.request<DirectEnrollment>('POST', '/chats/direct/enroll', body),
+      this.log.keyPackages.ensureKeyPackage(),
+      registration,
+    ]);
     const { chatId, cryptoMode } = enrollment;
     const partner = this.link.partnerOf(chatId) ?? participantUserId;
     if (partner !== participantUserId) throw new Error('SECURITY_CHAT_ROSTER');
     if (cryptoMode === 'legacy_plain') return { ...enrollment, legacy: true };
-    await this.bindPartner(chatId, participantUserId);
+    const beginning = await this.link.withMetadataSnapshot(async () => {
+      this.log.groups.askAhead(chatId);
+      const chat = this.chat(chatId);
+      const welcomes = this.log.welcomes.welcomes();
+      for (const answer of [chat, welcomes]) answer.catch(() => {});
+      await this.bindPartner(chatId, participantUserId);
+      return { chat, welcomes, answers: this.link.chatAnswers };
+    });
     await this.link.store.save_initial_send({
       chatId,
       textSource,
@@ -57,7 +78,7 @@ export class Enrollment {
       messageId,
     });
     try {
-      await this.resumeEnrollment(chatId);
+      await this.inOrder(chatId, () => this.resumeEnrollmentUnlocked(chatId, 'upkeep', beginning));
     } catch (error) {
       throw new DirectEnrollmentPending(chatId, error);
     }
@@ -82,8 +103,16 @@ export class Enrollment {
     if (members.some(({ deviceId }) => !devices.has(deviceId))) throw new Error('SECURITY_CHAT_ROSTER');
   }
 
-  resumeEnrollment(chatId: string, purpose: EnrollmentPurpose = 'upkeep'): Promise<void> {
-    return this.inOrder(chatId, () => this.resumeEnrollmentUnlocked(chatId, purpose));
+  async resumeEnrollment(chatId: string, purpose: EnrollmentPurpose = 'upkeep'): Promise<void> {
+    // Whoever opens the chat would wait for its upkeep, in a browser also for that of a hidden tab.
+    if (purpose === 'first message' && !(await this.firstMessage(chatId))) return;
+    await this.inOrder(chatId, () => this.resumeEnrollmentUnlocked(chatId, purpose));
+  }
+
+  private async firstMessage(chatId: string) {
+    // On a fresh installation this makes the store of the account.
+    await this.link.identity();
+    return (await this.link.store.get_initial_send({ chatId })).initial;
   }
 
   /**
@@ -126,25 +155,48 @@ export class Enrollment {
     });
   }
 
-  private async resumeEnrollmentUnlocked(chatId: string, purpose: EnrollmentPurpose): Promise<void> {
-    // On a fresh installation this makes the store of the account.
-    await this.link.identity();
-    const { initial } = await this.link.store.get_initial_send({ chatId });
+  private resumeEnrollmentUnlocked(
+    chatId: string,
+    purpose: EnrollmentPurpose,
+    asked?: Beginning,
+  ): Promise<void> {
+    return this.link.withinSnapshot(async () => {
+      // Another enrolment of the chat may have had its turn since.
+      const isOver = !asked || !!(await this.log.groups.localCheckpoint(chatId)).groupId;
+      const beginning = isOver ? undefined : asked;
+      if (beginning) this.link.recallAnswers(beginning.answers);
+      await this.resumeWithMetadata(chatId, purpose, beginning);
+    });
+  }
+
+  private async resumeWithMetadata(
+    chatId: string,
+    purpose: EnrollmentPurpose,
+    beginning: Beginning | undefined,
+  ): Promise<void> {
+    const initial = await this.firstMessage(chatId);
     if (purpose === 'first message' && !initial) return;
-    const chat = await this.chat(chatId);
+    const chat = await (beginning?.chat ?? this.chat(chatId));
     if (chat.cryptoMode === 'legacy_plain') throw new Error('SECURITY_E2EE_DOWNGRADE');
     const isProtected = chat.cryptoMode === 'e2ee_required';
     if (purpose === 'send' && isProtected && !initial) return;
 
     // The account's first device may have signed in this moment.
-    if (!isProtected) await this.log.rosters.registerFirstDevice();
+    if (!isProtected && !beginning) await this.log.rosters.registerFirstDevice();
     if (isProtected && purpose !== 'first message') await this.maintain(chatId);
-    if (!isProtected && !(await this.finishReadyEnrollment(chatId))) await this.initiate(chatId, chat);
-    if (!initial || !(await this.isProtected(chatId))) return;
+    const isCompleted =
+      !isProtected &&
+      ((await this.finishReadyEnrollment(chatId, await beginning?.welcomes)) ||
+        (await this.initiate(chatId, chat, !!beginning)));
+    if (!initial) return;
+    if (!isCompleted) {
+      if (!(await this.isProtected(chatId))) return;
+      this.link.forgetAnswers();
+    }
 
     const { messageId, textSource, contentFormat } = initial;
     const messageData = initial.messageData as MessageData | undefined;
-    await this.log.sending.send(chatId, textSource, { contentFormat, messageId, messageData });
+    await this.log.sending.sendWithMetadata(chatId, textSource, { contentFormat, messageId, messageData });
     await this.link.store.clear_initial_send({ chatId, messageId });
   }
 
@@ -162,17 +214,21 @@ export class Enrollment {
     const state = await this.log.groups.groupState(chatId);
     const me = await this.link.identity();
     if (state?.groupId !== groupId || !memberDevices(state).has(me.id)) return;
+    this.link.forgetAnswers();
     await this.log.receiving.sync(chatId);
     await this.log.membership.reconcileMembership(chatId);
   }
 
-  private async initiate(chatId: string, chat: EnrollingChat): Promise<void> {
-    if (!(chat.canInitiateEnrollment ?? chat.ownerId === this.link.userId)) return;
-    if (chat.type !== 'group') await this.log.keyPackages.ensureKeyPackage();
+  /** Returns whether the chat is protected now. */
+  private async initiate(chatId: string, chat: EnrollingChat, hasKeys: boolean): Promise<boolean> {
+    if (!(chat.canInitiateEnrollment ?? chat.ownerId === this.link.userId)) return false;
+    if (chat.type !== 'group' && !hasKeys) await this.log.keyPackages.ensureKeyPackage();
     // A claim keeps all others out for minutes: none is made for a chat whose members can't be let in yet.
     await this.log.policy.completeRosters(chatId);
     await this.link.signedRequest('POST', `${chatPath(chatId)}/enrollment/claim`, {});
-    await this.link.withMetadataSnapshot(() => this.completeClaimedEnrollment(chatId));
+    this.log.groups.askAhead(chatId);
+    await this.completeClaimedEnrollment(chatId);
+    return true;
   }
 
   private async completeClaimedEnrollment(chatId: string): Promise<void> {
@@ -212,20 +268,25 @@ export class Enrollment {
 
   private async bindGroup(chatId: string, groupId: string): Promise<void> {
     await this.link.signedRequest('POST', `${chatPath(chatId)}/state`, { groupId });
+    this.log.groups.askAhead(chatId);
   }
 
   private async complete(chatId: string): Promise<void> {
-    await this.link.signedRequest('POST', `${chatPath(chatId)}/enrollment/complete`, {});
+    const completion = this.link.signedRequest('POST', `${chatPath(chatId)}/enrollment/complete`, {});
+    // It changes neither the members nor who may read the chat, which the first message needs to know next.
+    this.log.groups.askAhead(chatId);
+    await completion;
   }
 
   /** A device that is in the group already can complete what another one began. */
-  private async finishReadyEnrollment(chatId: string): Promise<boolean> {
-    await this.log.welcomes.joinWelcomes(chatId);
+  private async finishReadyEnrollment(chatId: string, welcomes?: readonly CryptoWelcome[]): Promise<boolean> {
+    await this.log.welcomes.joinWelcomes(chatId, welcomes);
     if (!(await this.log.groups.localCheckpoint(chatId)).groupId) return false;
     await this.log.policy.enableReadyMembership(chatId);
     const state = await this.log.groups.groupState(chatId);
     const me = await this.link.identity();
     if (!hasMembershipPolicy(state) || !memberDevices(state).has(me.id)) return false;
+    this.link.forgetAnswers();
     await this.log.receiving.sync(chatId);
     await this.log.membership.reconcileMembership(chatId, true);
     await this.complete(chatId);
