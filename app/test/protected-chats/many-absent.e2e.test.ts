@@ -26,8 +26,10 @@ interface PostedEvent {
 /** Posts a message in a group in which these are absent. */
 async function post(rosters: ReturnType<typeof absent>[], payload: object): Promise<PostedEvent> {
   const deviceIds = rosters.flatMap(({ devices }) => devices.map(({ id }) => id));
-  const sign = async ({ bytes }: { bytes: string }) => ({
-    signature: signText(author.keyOf(authorDeviceId), Buffer.from(bytes, 'base64').toString()),
+  const sign = async ({ bytes }: { bytes: string[] }) => ({
+    signatures: bytes.map((text) =>
+      signText(author.keyOf(authorDeviceId), Buffer.from(text, 'base64').toString()),
+    ),
   });
   const store = {
     outbox_list: async () => ({ items: [] }),

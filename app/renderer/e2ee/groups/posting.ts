@@ -203,9 +203,32 @@ export class Posting {
       isLong ? withoutPictures(payload) : payload,
       recipients,
       rosters,
-      async (text) => (await this.link.store.sign({ bytes: b64(text) })).signature,
+      signTogether(async (bytes) => (await this.link.store.sign({ bytes })).signatures ?? []),
     );
   }
+}
+
+/**
+ * On a desktop each request for signatures starts a process, and the account's store waits for it: texts that come while
+ * others are being signed go together.
+ */
+function signTogether(sign: (texts: string[]) => Promise<string[]>): (text: Uint8Array) => Promise<string> {
+  let running: Promise<unknown> = Promise.resolve();
+  let next: { texts: string[]; signatures: Promise<string[]> } | undefined;
+  return async (text) => {
+    if (!next) {
+      const texts: string[] = [];
+      const signatures = running.then(() => {
+        next = undefined;
+        return sign(texts);
+      });
+      next = { texts, signatures };
+      running = signatures.catch(() => {});
+    }
+    const { texts, signatures } = next;
+    const place = texts.push(b64(text)) - 1;
+    return (await signatures)[place]!;
+  };
 }
 
 function eventOf(pending: OfferedSend, deferredEnvelopes: DeferredEnvelope[]): object {
