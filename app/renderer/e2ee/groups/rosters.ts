@@ -97,6 +97,7 @@ export class Rosters {
     await this.checkRoster(roster);
     if (bootstrap) await this.link.store.bootstrap_confirm({ eventHash: bootstrap.eventHash });
     await this.publishHistoryKey(identity, own);
+    this.link.coordination.confirmedDevices.add(identity.id);
     return identity;
   }
 
@@ -157,6 +158,15 @@ export class Rosters {
     }
   }
 
+  /** In one step of the store: a channel may have hundreds of participants, who are all looked at before each message. */
+  private async observeAll(rosters: readonly DeviceRoster[]): Promise<ContactObservation[]> {
+    const { observed } = await this.link.store.contact_observe_all({ rosters });
+    const all: ContactObservation[] = [];
+    for (const [index, roster] of rosters.entries())
+      all.push(observed[index] ?? (await this.observe(roster)));
+    return all;
+  }
+
   /** As the service sends it; not yet verified. */
   async ownRoster(): Promise<DeviceRoster> {
     const roster = await this.link.request<Omit<DeviceRoster, 'userId'>>('GET', '/crypto/devices');
@@ -213,7 +223,7 @@ export class Rosters {
   checkedRosters(chatId: string): Promise<ChatRoster[]> {
     return this.withCurrentRosters(async () => {
       const rosters = await this.chatRosters(chatId);
-      for (const roster of rosters) await this.checkRoster(roster);
+      await this.observeAll(rosters);
       return rosters;
     });
   }
@@ -255,10 +265,8 @@ export class Rosters {
   }
 
   private async resetContext(chatId: string, rosters: readonly ChatRoster[], alive = () => true) {
-    const views = new Map<string, ContactObservation>();
-    for (const roster of rosters) {
-      if (alive()) views.set(roster.userId, await this.observe(roster));
-    }
+    const observed = alive() ? await this.observeAll(rosters) : [];
+    const views = new Map(observed.map((view) => [view.targetUserId, view]));
     return { views, context: await this.admissions.groupResetContext(chatId, rosters, views) };
   }
 
@@ -289,11 +297,13 @@ export class Rosters {
     if (!alive()) return [];
     const { canSponsor, believed, outside, unsponsored } = context;
     const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
+    const targetUserIds = others.map(({ userId }) => userId);
+    const { views } = await this.link.store.contact_views({ targetUserIds });
     return Promise.all(
-      others.map(async (roster) => {
+      others.map(async (roster, index) => {
         const { userId } = roster;
         return {
-          ...(await this.contactView(userId)),
+          ...views[index]!,
           groupScoped: !!(await this.knownByMembers(roster, context)),
           groupAdmitted: !!lastReset(roster) && believed.has(userId) && !outside.has(userId),
           canSponsor,
