@@ -14,10 +14,12 @@ import type { RunningUpload } from './coordination';
 import type { DeviceLink } from './device-link';
 import type { GroupLog } from './groups/group-log';
 import type { MessageData, MessageDetails } from './groups/sending';
-import { runInOrder, shareRun } from './queues';
+import { isOverSoon, runInOrder, shareRun } from './queues';
 import { cryptoNetworkError, isAttachmentExpired } from './transport-errors';
 
 const MAX_FILES = 10;
+/** Then the interrupted files of other chats go on beside them: a service may never answer an upload. */
+const LONGEST_WAIT_MS = 60_000;
 const interruptedText = 'Отправка прервана. Можно отменить её или повторить.';
 
 /** A damaged store, or an earlier version, has lost what was still to go up. */
@@ -103,10 +105,15 @@ export class Attachments {
   }
 
   private async resumeAll(): Promise<void> {
+    const { resumptions } = this.link.coordination;
     const { uploads } = await this.link.store.attachment_uploads();
     for (const { chatId } of uploads) {
+      const key = `${this.link.userId}:${chatId}`;
       // The chat that it belongs to shows what is wrong with it.
-      await this.resume(chatId, true).catch(() => {});
+      await isOverSoon(
+        shareRun(resumptions, key, () => this.resume(chatId, true)),
+        LONGEST_WAIT_MS,
+      );
     }
   }
 
