@@ -9,6 +9,8 @@ import { connected, type DeviceTrustState, resetOver, restoreOver } from './trus
 const LONGEST_REST_MS = 5 * 60_000;
 /** Groups that wait for something may be helped by what the user does elsewhere. */
 const WAITING_REST_MS = 55_000;
+/** How long a computer that was let in by its code is left to the screen where the user has done so. */
+const APPROVAL_MS = 12_000;
 
 const HANDOVER_PARTIAL =
   'Подготовлена доступная сохранённая история. Подключение отдельных защищённых групп продолжится после обновления их ключей.';
@@ -62,7 +64,8 @@ export interface PassServices {
 export class TrustRun {
   isOver = false;
   isInitialized = false;
-  isDeviceNamed = false;
+  /** One that was taken out comes back as another device. */
+  namedDeviceId = '';
   isResetOffered = false;
   /** After a start with a request under way, the dialog opens by itself once that has been read. */
   opensOwnRequest = false;
@@ -73,6 +76,8 @@ export class TrustRun {
   dismissedRequestId = '';
   /** After a pass that has left nothing to do: what the service said of the account then. */
   settled: { signs: string; until: number } | undefined;
+  /** A request that comes with a sign-in by a scanned code, and until when nobody is asked about it again. */
+  approved: { id: string; until: number } | undefined;
 }
 
 const isRequestOver = ({ status }: TransferRequest) => status === 'declined' || status === 'expired';
@@ -232,10 +237,10 @@ export class TrustPass {
     // The response to the revocation was lost.
     if (!deviceTrusted && this.state.getState().revokeOpen)
       this.change({ revokeOpen: false, actionError: '' });
-    if (deviceTrusted && !this.run.isDeviceNamed) {
-      this.run.isDeviceNamed = await this.transport.nameCurrentDevice().then(
-        () => true,
-        () => false,
+    if (deviceTrusted && this.run.namedDeviceId !== id) {
+      this.run.namedDeviceId = await this.transport.nameCurrentDevice().then(
+        () => id,
+        () => '',
       );
       if (this.isOver) return undefined;
     }
@@ -342,6 +347,7 @@ export class TrustPass {
       return;
     }
     const incomingViaQr = await this.transport.matchesQr(request);
+    if (incomingViaQr && request.qrLoginRequestId && this.isBeingAnswered(request)) return;
     const incomingCode = await this.transport.fingerprint(request);
     if (!this.isCurrent) return;
     if (request.id !== this.run.lastIncomingId) {
@@ -349,6 +355,12 @@ export class TrustPass {
       this.change({ enteredRequestCode: '', codeMismatch: false, actionError: '' });
     }
     this.change({ incomingRequest: request, incomingViaQr, incomingCode });
+  }
+
+  private isBeingAnswered({ id }: TransferRequest): boolean {
+    const now = performance.now();
+    if (this.run.approved?.id !== id) this.run.approved = { id, until: now + APPROVAL_MS };
+    return now < this.run.approved.until;
   }
 
   private showWaiting(messages: readonly string[]): void {
