@@ -31,6 +31,19 @@ export abstract class AnswerMemory {
     }
   }
 
+  /** The same for a step that may be a part of another one, whose answers it then shares. It takes them from no other. */
+  async withinSnapshot<T>(step: () => Promise<T>): Promise<T> {
+    if (this.metadataOperations || this.operationMetadata) return step();
+    const created: Answers = new Map();
+    this.operationMetadata = created;
+    this.metadataTakenAt = performance.now();
+    try {
+      return await step();
+    } finally {
+      if (this.operationMetadata === created) this.operationMetadata = undefined;
+    }
+  }
+
   /** Within the step, what the service knows of the account is asked for once, until this object changes something. */
   async withAccountSnapshot<T>(step: () => Promise<T>): Promise<T> {
     this.accountSnapshot = { answers: new Map(), takenAt: performance.now() };

@@ -142,6 +142,8 @@ export class Commits {
       const { sequence, epoch } = outcome.accepted;
       const welcome = { recipientDeviceId, epoch, sequence, bytes };
       const path = `${this.groups.groupPath(chatId)}/welcomes`;
+      // Whether more is to be changed is decided next.
+      if (chatId !== this.groups.selfChatId) this.groups.askAhead(chatId);
       await this.link.signedRequest('POST', path, welcome).catch((error) => {
         // The change itself has been accepted. Whoever lacks a welcome asks to be let in again.
         if (!isRefused(error)) throw error;

@@ -147,6 +147,8 @@ export class Delivery {
     const pending = await this.underWay();
     if (!pending) return;
     const { chatId, clientEventId, messageId, payload } = pending;
+    // Who may read what was left over is asked again.
+    if (clientEventId !== ownEventId) this.link.forgetAnswers();
     if (chatId === this.groups.selfChatId) {
       const giveWay = <T>(work: Promise<T>) => this.giveWay(turn, pending, work);
       return this.selfDelivery.deliverSelfSend(pending, giveWay).catch(async (error) => {

@@ -195,6 +195,7 @@ export class GroupPolicy {
       // Another member may have been first; what counts is the policy that holds now.
       if (apiFailureStatus(error) !== 409) throw error;
     }
+    this.groups.askAhead(chatId);
     if ((await this.groups.groupState(chatId))?.membershipPolicy !== policy) {
       throw new Error('Группа ждёт согласования подключения устройств.');
     }

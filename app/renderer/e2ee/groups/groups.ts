@@ -41,6 +41,20 @@ export class Groups {
     return this.link.request('GET', `${this.groupPath(chatId)}/state`);
   }
 
+  /** The state if the present step has read it already. */
+  async knownState(chatId: string): Promise<ChatCryptoState | undefined> {
+    return this.link.operationMetadata?.has(`${chatPath(chatId)}/state`)
+      ? this.groupState(chatId)
+      : undefined;
+  }
+
+  /** The step needs the rosters and the state of the chat: they are asked for side by side. */
+  askAhead(chatId: string): void {
+    if (!this.link.operationMetadata) return;
+    for (const what of ['rosters', 'state'])
+      this.link.request('GET', `${chatPath(chatId)}/${what}`).catch(() => {});
+  }
+
   async requireGroupState(chatId: string): Promise<ChatCryptoState> {
     const state = await this.groupState(chatId);
     if (!state) throw new ChatWaitingError(thisDeviceWaiting);

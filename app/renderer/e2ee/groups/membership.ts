@@ -30,7 +30,7 @@ export interface KeyPackage {
 }
 
 const MAX_MEMBERSHIP_PASSES = 512;
-const KEY_PACKAGE_POLLS = 30;
+const KEY_PACKAGE_WAIT_MS = 3_000;
 const KEY_PACKAGE_POLL_MS = 100;
 
 /** The change is no longer due: the device to remove was invited again, or the one to add was revoked. */
@@ -95,6 +95,7 @@ export class Membership {
         if (!isOvertaken) throw error;
         if (++conflicts === MAX_CONFLICTS) throw isConflict(error) ? new GroupMovedError() : error;
         await pauseAfterConflict(conflicts);
+        this.link.forgetAnswers();
       }
       isChanged = true;
     }
@@ -158,6 +159,7 @@ export class Membership {
         // Anybody can publish keys that make no sense.
         if (text === COMMIT_FAILED) return this.leaveOut(guest, new ChatWaitingError(enrollmentKeyWaiting));
         if (!isConflict(error) || isLastAttempt) throw error;
+        this.link.forgetAnswers();
       }
     }
   }
@@ -197,10 +199,13 @@ export class Membership {
     return !!guests && guests.userId !== this.link.userId && activeDevices(guests).some(canCome);
   }
 
-  consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
-    return this.link.signedRequest('POST', `${this.groups.groupPath(chatId)}/key-packages/consume`, {
-      targetDeviceId,
-    });
+  /** Who may be in the group doesn't change by it: what was read before still counts. */
+  async consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
+    const answers = this.link.chatAnswers;
+    const path = `${this.groups.groupPath(chatId)}/key-packages/consume`;
+    const keyPackage = await this.link.signedRequest<KeyPackage>('POST', path, { targetDeviceId });
+    this.link.recallAnswers(answers);
+    return keyPackage;
   }
 
   /** Waits a moment for a device without keys; nothing is claimed when another member has added it meanwhile. */
@@ -214,9 +219,15 @@ export class Membership {
     } catch (error) {
       if (apiFailureStatus(error) !== 404) throw error;
     }
-    const polls = this.link.coordination.isLeftOut(deviceId) ? 0 : KEY_PACKAGE_POLLS;
-    for (let poll = 0; poll < polls; poll++) {
+    const waitMs = this.link.coordination.isLeftOut(deviceId) ? 0 : KEY_PACKAGE_WAIT_MS;
+    let { sequence } = await this.groups.localCheckpoint(chatId);
+    // By the clock: in a hidden tab each pause takes a second or even a minute, and the other tabs wait for this one.
+    for (const start = performance.now(); performance.now() - start < waitMs; ) {
       await pause(KEY_PACKAGE_POLL_MS);
+      // The state of a large group is long, and it has the same members until somebody changes them.
+      const news = await this.groups.groupEvents(chatId, sequence);
+      sequence = news.at(-1)?.sequence ?? sequence;
+      if (!news.some(({ kind }) => kind === 'commit')) continue;
       this.link.forgetAnswers();
       if (memberDevices(await this.groups.groupState(chatId)).has(deviceId)) {
         await this.follower.catchUp(chatId);
@@ -244,6 +255,7 @@ export class Membership {
         return;
       } catch (error) {
         if (!isConflict(error) || isLastAttempt) throw error;
+        this.link.forgetAnswers();
       }
     }
   }
@@ -268,6 +280,7 @@ export class Membership {
       } catch (error) {
         if (!isConflict(error)) throw error;
         await pauseAfterConflict(attempt);
+        this.link.forgetAnswers();
       }
     }
     throw new GroupMovedError();

@@ -1,8 +1,8 @@
 import { startCryptoTimer } from '@nadri/shared/e2ee/crypto-diagnostics';
 import { ChatWaitingError, thisDeviceWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
-import type { AllowedDevices, HeldSend } from '@nadri/shared/e2ee/store/store-operations';
-import { type CryptoEvent, readableVersions } from '../chat-records';
+import type { AllowedDevices, HeldSend, LocalCheckpoint } from '@nadri/shared/e2ee/store/store-operations';
+import { type ChatCryptoState, type CryptoEvent, readableVersions, readingDevices } from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import { joinFlight, runInOrder } from '../queues';
 import { errorText } from '../transport-errors';
@@ -70,11 +70,14 @@ export class Receiving {
     isInSend: boolean,
     onEventsPage: () => void = () => {},
   ): Promise<ApplicationPayload[]> {
-    const payloads: ApplicationPayload[] = [];
-    for (let readmissions = 0; readmissions <= MAX_READMISSIONS; readmissions++) {
-      if (await this.readOn(chatId, isInSend, onEventsPage, payloads)) return payloads;
-    }
-    throw new ChatWaitingError(thisDeviceWaiting);
+    return this.link.withinSnapshot(async () => {
+      const payloads: ApplicationPayload[] = [];
+      for (let readmissions = 0; readmissions <= MAX_READMISSIONS; readmissions++) {
+        if (await this.readOn(chatId, isInSend, onEventsPage, payloads)) return payloads;
+        this.link.forgetAnswers();
+      }
+      throw new ChatWaitingError(thisDeviceWaiting);
+    });
   }
 
   /** False when this device has had to join the group again, and goes on from there. */
@@ -84,15 +87,26 @@ export class Receiving {
     onEventsPage: () => void,
     payloads: ApplicationPayload[],
   ): Promise<boolean> {
+    const known = await this.groups.knownState(chatId);
+    const before = await this.groups.localCheckpoint(chatId);
+    const isPending = await this.isPending(chatId, isInSend);
+    // Rosters, state and events don't depend on each other: they are asked for side by side.
+    onEventsPage();
+    this.groups.askAhead(chatId);
+    let firstPage = before.groupId && !isPending ? this.firstPage(chatId, before, known) : undefined;
+    firstPage?.catch(() => {});
     let devices = await this.readDevices(chatId);
-    await this.deliverPending(chatId, isInSend);
+    if (isPending) await this.deliverPending(chatId, isInSend);
     await this.welcomes.ensureCurrentAdmission(chatId);
+    const head = (await this.groups.knownState(chatId))?.sequence;
 
     const me = await this.link.identity();
-    let cursor = (await this.groups.localCheckpoint(chatId)).sequence;
+    const { groupId, sequence } = await this.groups.localCheckpoint(chatId);
+    let cursor = sequence;
+    if (groupId !== before.groupId || cursor !== before.sequence) firstPage = undefined;
     for (;;) {
-      onEventsPage();
-      const page = await this.groups.groupEvents(chatId, cursor);
+      const page = await (firstPage ?? this.groups.groupEvents(chatId, cursor));
+      firstPage = undefined;
       if (!page.length) break;
       if (page.some(({ senderDeviceId }) => senderDeviceId === me.id)) {
         // What this device sends meanwhile may be on the page before it is acknowledged here.
@@ -134,9 +148,14 @@ export class Receiving {
         }
         cursor = batch.at(-1)!.sequence;
       }
+      // Whatever comes later is announced.
+      if (head !== undefined && cursor >= head) break;
     }
-    // Their sponsor may have come into the group on the way.
-    if (devices.undecided.size) await this.readDevices(chatId);
+    if (devices.undecided.size) {
+      // Their sponsor may have come into the group on the way.
+      this.link.forgetAnswers();
+      await this.readDevices(chatId);
+    }
     return true;
   }
 
@@ -170,7 +189,29 @@ export class Receiving {
       devices.rosters.flatMap((roster) => roster.devices.map(({ id }) => [id, roster.userId])),
     );
     await this.link.store.bind_history_owners({ chatId, owners, undecided: [...devices.undecided] });
+    const isToDecide = readingDevices(devices.rosters).some(({ id }) => devices.undecided.has(id));
+    this.link.coordination.decidedChats[isToDecide ? 'delete' : 'add'](`${this.link.userId}:${chatId}`);
     return { ...devices, owners };
+  }
+
+  /** Nobody but this device can write in a group that it has just founded. */
+  private async firstPage(
+    chatId: string,
+    { groupId, sequence }: LocalCheckpoint,
+    known: ChatCryptoState | undefined,
+  ): Promise<CryptoEvent[]> {
+    const isNew = !!known && known.groupId === groupId && known.sequence === 0 && sequence === 0;
+    return isNew ? [] : this.groups.groupEvents(chatId, sequence);
+  }
+
+  private async isPending(chatId: string, isInSend: boolean): Promise<boolean> {
+    const { store } = this.link;
+    const found = await Promise.all([
+      store.pending_commit(),
+      store.pending_commit({ chatId }),
+      ...(isInSend ? [] : [store.pending_send(), store.pending_send({ chatId })]),
+    ]);
+    return found.some(({ pending }) => pending);
   }
 
   private async deliverPending(chatId: string, isInSend: boolean): Promise<void> {

@@ -64,7 +64,8 @@ export class Sending {
     return this.link.withMetadataSnapshot(() => this.sendWithMetadata(chatId, textSource, details));
   }
 
-  private async sendWithMetadata(
+  /** For a step that has just asked who may read the chat. */
+  async sendWithMetadata(
     chatId: string,
     textSource: string,
     { contentFormat = 'plain', attachments = [], draftVersion, ...given }: SendDetails,
@@ -137,10 +138,9 @@ export class Sending {
 
   /** Whether the group needs no catching up but for messages, by what this operation has read already. */
   private async currentSendHead(chatId: string): Promise<boolean> {
-    const path = `${chatPath(chatId)}/state`;
-    if (!this.link.operationMetadata?.has(path)) return false;
-    const [state, local, { pending: send }, { pending: commit }, { chatIds }] = await Promise.all([
-      this.groups.groupState(chatId),
+    const state = await this.groups.knownState(chatId);
+    if (!state) return false;
+    const [local, { pending: send }, { pending: commit }, { chatIds }] = await Promise.all([
       this.groups.localCheckpoint(chatId),
       this.link.store.pending_send(),
       this.link.store.pending_commit(),
@@ -152,7 +152,7 @@ export class Sending {
       send ||
       commit ||
       local.rotationRequired ||
-      state?.rekeyRequired !== false ||
+      state.rekeyRequired !== false ||
       !Number.isSafeInteger(state.sequence) ||
       state.epoch !== local.epoch
     ) {

@@ -104,6 +104,8 @@ export class Welcomes {
   private async joinChat(welcome: CryptoWelcome): Promise<void> {
     const { chatId } = welcome;
     if (welcome.refreshRequestedAt) throw new ChatWaitingError(reconnectingText);
+    // What the group is judged by must not be older than the welcome.
+    this.link.forgetAnswers();
     const { allowed, undecided } = await this.rosters.groupDevices(chatId);
     // It would take the place of a group that is known, and anybody can make one with keys that nobody knows.
     if (undecided.size && (await this.groups.localCheckpoint(chatId)).groupId) {

@@ -1,0 +1,71 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { ChatWindow, playPage } from './chat-window';
+import type { Installation } from './installation';
+import { begin } from './trusted-devices';
+import { World } from './world';
+
+const WAY_MS = 60;
+
+let world: World;
+let anna: Installation;
+let boris: Installation;
+let clara: Installation;
+let chatId: string;
+let requests: { start: number; end: number }[] = [];
+
+beforeAll(async () => {
+  world = await World.start();
+  ({ device: anna } = await begin(world, 'Анна'));
+  [boris, clara] = await world.registerAll('Борис', 'Клара');
+  chatId = await world.createGroup([anna, boris]);
+  await anna.read(chatId);
+  await boris.read(chatId);
+  const { fetch } = anna.services;
+  anna.services.fetch = async (url, init) => {
+    const start = performance.now();
+    await new Promise((resolve) => setTimeout(resolve, WAY_MS));
+    return fetch(url, init).finally(() => requests.push({ start, end: performance.now() }));
+  };
+});
+
+afterAll(() => world.close());
+
+/** How many requests the step makes, and how many of them wait for one another. */
+async function costOf(step: () => Promise<unknown>) {
+  requests = [];
+  await step();
+  let [trips, last] = [0, 0];
+  for (const { start, end } of [...requests].sort((first, second) => first.end - second.end)) {
+    if (start < last) continue;
+    trips++;
+    last = end;
+  }
+  return { requests: requests.length, trips };
+}
+
+test('a message costs its sender two round trips, and its reader one', async () => {
+  expect(await costOf(() => anna.transport.send(chatId, 'туда'))).toEqual({ requests: 3, trips: 2 });
+  playPage();
+  const window = new ChatWindow(anna, 'Анна');
+  await window.chats.list.refresh();
+  window.open(chatId);
+  await expect.poll(() => window.texts(chatId)).toContain('туда');
+  await new Promise((resolve) => setTimeout(resolve, 2_000));
+  const received = await costOf(async () => {
+    await boris.transport.send(chatId, 'обратно');
+    await expect.poll(() => window.texts(chatId)).toContain('обратно');
+    await new Promise((resolve) => setTimeout(resolve, 1_000));
+  });
+  window.close();
+  expect(received).toEqual({ requests: 3, trips: 1 });
+});
+
+test('a first message to somebody takes less than half as long as it did', async () => {
+  const { trips } = await costOf(() => anna.transport.beginDirect(clara.userId, 'привет'));
+  expect(trips).toBeLessThanOrEqual(13);
+  await clara.transport.joinWelcomes();
+  const [{ chatId: begun }] = (await clara.client.get('/chats')).body.chats.map(({ id }: { id: string }) => ({
+    chatId: id,
+  }));
+  expect(await clara.read(begun)).toEqual(['привет']);
+});
