@@ -1,4 +1,4 @@
-import type { FormEvent } from 'react';
+import { type FormEvent, useRef } from 'react';
 import { useAction } from '../../core/forms/use-action';
 import { useDraft } from '../../core/forms/use-draft';
 import { Button } from '../../ui/button';
@@ -7,18 +7,23 @@ import { Field } from '../../ui/field';
 import { useCommunities } from '../communities-context';
 import type { CommunityDialogProps } from '../community-dialog';
 import styles from './administration.module.css';
-import { PermissionOverridesEditor } from './permission-overrides-editor';
+import { PermissionOverridesEditor, type UnsavedRights } from './permission-overrides-editor';
 
 export function CategoryDialog({ community, dialog, onClose }: CommunityDialogProps<'category'>) {
   const communities = useCommunities();
   const category = community.categories.find(({ id }) => id === dialog.category?.id);
   const { fields, edit } = useDraft({ name: category?.name ?? '' });
   const { busy, error, run } = useAction();
+  const unsavedRights = useRef<UnsavedRights>(null);
 
+  const save = async () => {
+    await communities.saveCategory(community.id, category?.id ?? null, fields.name);
+    await unsavedRights.current?.();
+  };
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (!fields.name.trim()) return;
-    if (await run(() => communities.saveCategory(community.id, category?.id ?? null, fields.name))) onClose();
+    if (await run(save)) onClose();
   };
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
@@ -53,7 +58,7 @@ export function CategoryDialog({ community, dialog, onClose }: CommunityDialogPr
               <p className={styles.note}>
                 Настройте наследуемые правила ролей и отдельных участников для каналов категории.
               </p>
-              <PermissionOverridesEditor community={community} category={category} />
+              <PermissionOverridesEditor community={community} category={category} unsaved={unsavedRights} />
             </section>
           )}
         </div>

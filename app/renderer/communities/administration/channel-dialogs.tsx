@@ -1,5 +1,5 @@
 import type { Community, CommunityChannel } from '@nadri/api-client';
-import { type FormEvent, type ReactNode, useState } from 'react';
+import { type FormEvent, type ReactNode, useRef, useState } from 'react';
 import { useAction } from '../../core/forms/use-action';
 import { useDraft } from '../../core/forms/use-draft';
 import { useIsLeft } from '../../core/forms/use-is-left';
@@ -14,7 +14,7 @@ import { useCommunities } from '../communities-context';
 import type { CommunityDialogProps } from '../community-dialog';
 import { channelRowId } from '../sidebar/channel-row';
 import styles from './administration.module.css';
-import { PermissionOverridesEditor } from './permission-overrides-editor';
+import { PermissionOverridesEditor, type UnsavedRights } from './permission-overrides-editor';
 
 const WITHOUT_CATEGORY = '__without_category__';
 
@@ -184,16 +184,19 @@ export function ChannelDialog({ community, dialog, onClose }: CommunityDialogPro
     categoryId: channel.categoryId,
     position: String(channel.position + 1),
   });
-  const save = () => {
+  const unsavedRights = useRef<UnsavedRights>(null);
+  const save = async () => {
     const categoryId = existing(community, fields.categoryId);
     const position = Math.max(0, Math.trunc(Number(fields.position) || 1) - 1);
     const isElsewhere = categoryId !== channel.categoryId;
-    return communities.updateChannel(channel, {
+    await communities.updateChannel(channel, {
       name: fields.name.trim(),
       // Somebody may just have moved the channel into a closed category: its old one would open it again.
       ...(isElsewhere && { categoryId }),
       ...((isElsewhere || position !== channel.position) && { position }),
     });
+    // Their own button lies far below: without this a channel just closed would stay open.
+    await unsavedRights.current?.();
   };
   return (
     <ChannelForm
@@ -209,7 +212,7 @@ export function ChannelDialog({ community, dialog, onClose }: CommunityDialogPro
         <section className={styles.rights}>
           <h3>Права доступа</h3>
           <p className={styles.note}>Правила канала применяются поверх прав его категории.</p>
-          <PermissionOverridesEditor community={community} channel={channel} />
+          <PermissionOverridesEditor community={community} channel={channel} unsaved={unsavedRights} />
         </section>
       }
     >

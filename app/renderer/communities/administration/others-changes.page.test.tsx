@@ -87,6 +87,19 @@ const inPage = (content: ReactNode) => (
 );
 const press = (name: string) => act(async () => fireEvent.click(await screen.findByRole('button', { name })));
 
+it('closes a channel also by the button under its name', async () => {
+  render(
+    inPage(<ChannelDialog community={club as never} dialog={{ channel } as never} onClose={() => {}} />),
+  );
+  const choice = await screen.findByRole('group', { name: 'Правило: Просматривать канал' });
+  fireEvent.click(within(choice).getByRole('button', { name: 'Запретить' }));
+  await press('Сохранить');
+  expect(sent).toHaveBeenCalledWith(
+    'updateChannelPermissionOverride',
+    expect.objectContaining({ targetId: 'all', deny: ['VIEW_CHANNEL'] }),
+  );
+});
+
 it('does not open a channel again that another admin has closed', async () => {
   render(inPage(<PermissionOverridesEditor community={club as never} channel={channel as never} />));
   const choice = await screen.findByRole('group', { name: 'Правило: Говорить' });

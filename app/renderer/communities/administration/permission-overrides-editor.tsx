@@ -7,7 +7,7 @@ import {
   type PermissionOverride,
 } from '@nadri/api-client';
 import { RefreshCw, Shield, UserRound } from 'lucide-react';
-import { useCallback, useMemo, useState } from 'react';
+import { type Ref, useCallback, useImperativeHandle, useMemo, useState } from 'react';
 import { Virtualizer } from 'virtua';
 import { useSignedIn } from '../../core/account-context';
 import { useAction } from '../../core/forms/use-action';
@@ -39,7 +39,10 @@ interface OverrideTarget {
   readonly isOwner: boolean;
 }
 
-type PermissionOverridesEditorProps = { community: Community } & (
+/** Saves the choices that nobody has saved yet; null without any. */
+export type UnsavedRights = (() => Promise<void>) | null;
+
+type PermissionOverridesEditorProps = { community: Community; unsaved?: Ref<UnsavedRights> } & (
   | { category: CommunityCategory; channel?: undefined }
   | { channel: CommunityChannel; category?: undefined }
 );
@@ -55,7 +58,12 @@ const overrideStateFor = (rule: PermissionOverride | undefined, permission: Comm
 const keyOf = ({ type, id }: Pick<OverrideTarget, 'type' | 'id'>) => `${type}:${id}`;
 
 /** The rules that a category or channel sets on top of the community's roles. */
-export function PermissionOverridesEditor({ community, category, channel }: PermissionOverridesEditorProps) {
+export function PermissionOverridesEditor({
+  community,
+  category,
+  channel,
+  unsaved,
+}: PermissionOverridesEditorProps) {
   const { api } = useCommunities();
   const { id: communityId, ownerId } = community;
   const channelId = channel?.id;
@@ -205,6 +213,7 @@ export function PermissionOverridesEditor({ community, category, channel }: Perm
             members={people.members}
             type={channel?.type ?? 'category'}
             onSave={(changes) => save(selected, changes)}
+            unsaved={unsaved}
           />
         ) : (
           <p>Выберите роль или участника.</p>
@@ -233,9 +242,10 @@ interface RuleFormProps {
   members: Awaited<ReturnType<ReturnType<typeof useCommunities>['api']['getMembers']>>['members'];
   type: 'text' | 'voice' | 'category';
   onSave: (changes: Changes) => Promise<void>;
+  unsaved: Ref<UnsavedRights> | undefined;
 }
 
-function RuleForm({ target, stored, details, members, type, onSave }: RuleFormProps) {
+function RuleForm({ target, stored, details, members, type, onSave, unsaved }: RuleFormProps) {
   const { user } = useSignedIn();
   const storedRules = Object.fromEntries(
     COMMUNITY_PERMISSIONS.map((permission) => [permission, overrideStateFor(stored, permission)]),
@@ -249,6 +259,9 @@ function RuleForm({ target, stored, details, members, type, onSave }: RuleFormPr
   const locksOut = isOwn && (rules.VIEW_CHANNEL === 'deny' || rules.MANAGE_CHANNELS === 'deny');
   const changed = COMMUNITY_PERMISSIONS.filter((permission) => rules[permission] !== storedRules[permission]);
   const changes: Changes = Object.fromEntries(changed.map((permission) => [permission, rules[permission]]));
+  useImperativeHandle<UnsavedRights, UnsavedRights>(unsaved, () =>
+    changed.length > 0 && !target.isOwner ? () => onSave(changes) : null,
+  );
   return (
     <>
       <h4>
