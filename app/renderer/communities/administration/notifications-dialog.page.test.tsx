@@ -84,6 +84,19 @@ it('loses no choice that is made before the one before it has arrived', async ()
   expect(isChosen('Только упоминания')).toBe(true);
 });
 
+it('keeps the last choice although the one before it reaches the service late', async () => {
+  let arrive = () => {};
+  answering = new Promise((resolve) => {
+    arrive = resolve;
+  });
+  await choose('Ничего');
+  answering = Promise.resolve();
+  await choose('Все сообщения');
+  await act(async () => arrive());
+  expect(stored['plans']).toMatchObject({ mode: 'all' });
+  expect(isChosen('Все сообщения')).toBe(true);
+});
+
 it('closes when somebody deletes its channel', async () => {
   channels = [jokes];
   await act(() => communities.refresh('club'));

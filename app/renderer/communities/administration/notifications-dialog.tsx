@@ -4,7 +4,7 @@ import type {
   MuteFields,
 } from '@nadri/api-client';
 import { BellOff } from 'lucide-react';
-import { useCallback, useState } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import { useDraft } from '../../core/forms/use-draft';
 import { useLoaded } from '../../core/forms/use-loaded';
 import { userErrorMessage } from '../../core/user-error-message';
@@ -64,13 +64,17 @@ export function NotificationsDialog({ community, dialog, onClose }: CommunityDia
   const { value: settings, error: loadError, reload } = useLoaded(load, useMutes(communityId));
   const { fields, edit, saved } = useDraft(settings ?? UNKNOWN);
   const [error, setError] = useState<string | null>(null);
+  const lastSave = useRef<Promise<unknown>>(Promise.resolve());
 
   /** Shown at once; the stored values return after a failure. */
   const change = async (shown: Partial<Settings>, save: () => Promise<unknown>) => {
     edit(shown);
     setError(null);
+    // One after the other: on a bad network an older choice could arrive last.
+    const saving = lastSave.current.then(save);
+    lastSave.current = saving.catch(() => {});
     try {
-      await save();
+      await saving;
       void mutes.changed(communityId, channelId);
       await reload();
     } catch (failure) {
