@@ -355,12 +355,12 @@ it('shows who came while the members were being read', async () => {
   expect(state().channelMembers['general']).toMatchObject([{ userId: 'boris', online: true }]);
 });
 
-it('pins channels one after the other, so that no late response hides a pin', async () => {
+it('pins channels one after the other, so that neither a late response nor a second click hides a pin', async () => {
   const [general, photos] = state().records['club']?.channels ?? [];
   const pinned = new Set<string>();
   service.pin = (channelId) => ({ channelIds: [...pinned.add(channelId)] });
   const answer = service.hold('pinChannel');
-  const changes = [communities.togglePin(general!), communities.togglePin(photos!)];
+  const changes = [general!, photos!, general!].map((channel) => communities.togglePin(channel));
   await settle();
   answer();
   await Promise.all(changes);
@@ -388,6 +388,26 @@ it('shows which channels are muted although the settings of one can never be rea
   service.emit('realtime:ready', {});
   await settle();
   expect([...communities.mutes.state.getState()['club']!.channelIds]).toEqual(['photos']);
+});
+
+it('shows mutes, and switches them, although one answer about them never comes', async () => {
+  service.emit('disconnect', { reason: 'transport close' });
+  service.api.getChannelNotificationSettings = async (_, channelId) => {
+    if (channelId === 'general') await new Promise(() => {});
+    return { override: { mode: 'inherit', muted: true, mutedUntil: null, muteIndefinitely: true } };
+  };
+  const sent: unknown[] = [];
+  service.api.updateNotificationSettings = async (_, { muteIndefinitely }) => sent.push(muteIndefinitely);
+  service.emit('realtime:ready', {});
+  await vi.advanceTimersByTimeAsync(3_000);
+  const mutes = () => communities.mutes.state.getState()['club']!;
+  expect([...mutes().channelIds]).toEqual(['photos']);
+  for (const isMuted of [true, false]) {
+    void communities.toggleMuted('club');
+    await settle();
+    expect(mutes().community).toBe(isMuted);
+  }
+  expect(sent).toEqual([true, false]);
 });
 
 it('shows a mute with an end only until then', async () => {

@@ -442,10 +442,11 @@ export class Communities implements AccountPart {
   }
 
   async togglePin({ communityId, id }: CommunityChannel): Promise<void> {
-    await this.changePins(communityId, () => {
-      const isPinned = this.state.getState().pinnedChannelIds[communityId]?.includes(id);
-      return isPinned ? this.api.unpinChannel(communityId, id) : this.api.pinChannel(communityId, id);
-    });
+    // As the menu has shown it: chosen once more before the response, it must not be undone.
+    const isPinned = this.state.getState().pinnedChannelIds[communityId]?.includes(id);
+    await this.changePins(communityId, () =>
+      isPinned ? this.api.unpinChannel(communityId, id) : this.api.pinChannel(communityId, id),
+    );
   }
 
   /** Puts a pinned channel in another one's place. */

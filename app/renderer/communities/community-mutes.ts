@@ -8,6 +8,7 @@ import { SingleRuns } from '../core/single-run';
 
 const REQUESTS_AT_ONCE = 4;
 const MINUTE_MS = 60_000;
+const PATIENCE_MS = 2_000;
 
 /** `Infinity` for a mute without an end, 0 for none. */
 function endOf({ muted, mutedUntil, muteIndefinitely }: MuteFields): number {
@@ -108,19 +109,27 @@ export class CommunityMutes implements AccountPart {
       const { override } = await communitiesApi.getChannelNotificationSettings(communityId, id);
       known.set(id, endOf(override));
     };
-    const [own, ...channels] = await Promise.allSettled([
-      communitiesApi.getNotificationSettings(communityId).then(({ settings }) => endOf(settings)),
-      ...ids.filter((id) => !known.has(id)).map((id) => this.requests.run(() => readChannel(id))),
-    ]);
     // What could not be read stays as it is until the community is read again.
     const before = this.shown.get(communityId);
-    if ([own, ...channels].some(({ status }) => status === 'rejected')) this.failed.add(communityId);
+    let own = before?.community ?? 0;
+    const show = () =>
+      this.show(
+        communityId,
+        own,
+        new Map(ids.map((id) => [id, known.get(id) ?? before?.channels.get(id) ?? 0])),
+      );
+    // On a bad network one answer may not come for a minute.
+    const impatience = setTimeout(show, PATIENCE_MS);
+    const results = await Promise.allSettled([
+      communitiesApi.getNotificationSettings(communityId).then(({ settings }) => {
+        own = endOf(settings);
+      }),
+      ...ids.filter((id) => !known.has(id)).map((id) => this.requests.run(() => readChannel(id))),
+    ]);
+    clearTimeout(impatience);
+    if (results.some(({ status }) => status === 'rejected')) this.failed.add(communityId);
     else this.failed.delete(communityId);
-    this.show(
-      communityId,
-      own.status === 'fulfilled' ? own.value : (before?.community ?? 0),
-      new Map(ids.map((id) => [id, known.get(id) ?? before?.channels.get(id) ?? 0])),
-    );
+    show();
   }
 
   /** Always with a new object: open dialogs take it as the sign to read all settings again. */
@@ -138,6 +147,8 @@ export class CommunityMutes implements AccountPart {
       mutedUntil: null,
       muteIndefinitely: !isMuted,
     });
+    const channels = this.shown.get(communityId)?.channels ?? new Map();
+    this.show(communityId, isMuted ? 0 : Number.POSITIVE_INFINITY, channels);
     await this.load(communityId);
   }
 }
