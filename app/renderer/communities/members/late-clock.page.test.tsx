@@ -1,0 +1,38 @@
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, it, vi } from 'vitest';
+import { CommunitiesContext } from '../communities-context';
+import { ModerationDialog } from './moderation-dialog';
+
+const HOUR = 3_600_000;
+
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+  Reflect.deleteProperty(globalThis, '__nadriDeviceProofClocks');
+});
+
+it('bans for an hour although the clock of the moderator is three hours behind', async () => {
+  const now = Date.now();
+  vi.spyOn(Date, 'now').mockReturnValue(now - 3 * HOUR);
+  // As the page knows it from each response of the service; only https addresses count otherwise.
+  const serviceClock = new Map([['', { serverTime: now, observedAt: performance.now() }]]);
+  Object.assign(globalThis, { __nadriDeviceProofClocks: serviceClock });
+  const banMember = vi.fn(async (_community: string, _user: string, _ban: { expiresAt: string }) => {});
+  const communities = { api: { banMember }, membersChanged: () => {} };
+  render(
+    <CommunitiesContext value={communities as never}>
+      <ModerationDialog
+        community={{ id: 'club', name: 'Клуб' } as never}
+        moderation={{ action: 'ban', member: { userId: 'gleb', displayName: 'Глеб' } as never }}
+        onClose={() => {}}
+      />
+    </CommunitiesContext>,
+  );
+  await userEvent.click(await screen.findByRole('combobox'));
+  await userEvent.click(await screen.findByRole('option', { name: '1 час' }));
+  await userEvent.click(screen.getByRole('button', { name: 'Заблокировать' }));
+  const left = Date.parse(banMember.mock.calls[0]![2].expiresAt) - now;
+  expect(left).toBeGreaterThan(HOUR - 1000);
+  expect(left).toBeLessThan(HOUR + 60_000);
+});
