@@ -1,5 +1,5 @@
 import type { CommunityChannel } from '@nadri/api-client';
-import { act, render, screen } from '@testing-library/react';
+import { act, cleanup, render, screen } from '@testing-library/react';
 import { Profiler } from 'react';
 import { expect, it, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
@@ -10,28 +10,50 @@ import { CommunitiesContext } from '../communities-context';
 import { type VoiceControls, VoiceControlsContext, type VoiceLevels } from '../voice-controls';
 import { VoiceParticipantRow } from './voice-participant-row';
 
-it('shows how loudly somebody speaks without drawing anything again', () => {
-  const levels = createStore<VoiceLevels>(() => ({ speakingUserIds: [], audioLevels: {} }));
-  const controls = {
-    levels,
-    state: createStore(() => ({ status: 'connected', desired: { kind: 'idle' }, participantAudio: {} })),
-  } as unknown as VoiceControls;
-  const communities = { state: createStore(() => ({ records: {}, selectedCommunityId: null })) };
-  const drawn = vi.fn();
+const draw = (state: object, controls: VoiceControls, participant: object, onRender = () => {}) =>
   render(
     <SignedInContext value={{ user: { id: 'anna' } } as never}>
-      <CommunitiesContext value={communities as unknown as Communities}>
+      <CommunitiesContext value={{ state: createStore(() => state) } as unknown as Communities}>
         <VoiceControlsContext value={controls}>
-          <Profiler id="row" onRender={drawn}>
+          <Profiler id="row" onRender={onRender}>
             <VoiceParticipantRow
               channel={{ id: 'room', effectivePermissions: [] as string[] } as CommunityChannel}
-              participant={{ userId: 'oleg', displayName: 'Олег' } as VoiceParticipant}
+              participant={{ userId: 'oleg', displayName: 'Олег', ...participant } as VoiceParticipant}
             />
           </Profiler>
         </VoiceControlsContext>
       </CommunitiesContext>
     </SignedInContext>,
   );
+
+const controlsWith = (levels: VoiceControls['levels']) =>
+  ({
+    levels,
+    state: createStore(() => ({ status: 'connected', desired: { kind: 'idle' }, participantAudio: {} })),
+  }) as unknown as VoiceControls;
+
+const silence = (): VoiceLevels => ({ speakingUserIds: [], audioLevels: {} });
+
+it('shows the highest role that has a colour', () => {
+  const roles = [
+    { id: 'senior', name: 'Старший', color: null, position: 2 },
+    { id: 'sound', name: 'Звук', color: '#c03030', position: 1 },
+  ];
+  const state = {
+    selectedCommunityId: 'club',
+    records: { club: { id: 'club', channels: [{ id: 'room' }] } },
+    selectedChannelIds: { club: 'room' },
+    channelMembers: { room: [{ userId: 'oleg', roles }] },
+  };
+  draw(state, controlsWith(createStore(silence)), { roleName: 'Старший' });
+  expect(screen.getByText('Звук')).toBeDefined();
+  cleanup();
+});
+
+it('shows how loudly somebody speaks without drawing anything again', () => {
+  const levels = createStore(silence);
+  const drawn = vi.fn();
+  draw({ records: {}, selectedCommunityId: null, channelMembers: {} }, controlsWith(levels), {}, drawn);
   const row = screen.getByRole('listitem');
   const speak = (audioLevels: Record<string, number>, speakingUserIds: string[]) =>
     act(() => levels.setState({ audioLevels, speakingUserIds }));

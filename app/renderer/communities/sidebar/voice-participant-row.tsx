@@ -10,8 +10,9 @@ import { Spinner } from '../../ui/spinner';
 import { RoleTag } from '../../ui/tag';
 import { Tooltip } from '../../ui/tooltip';
 import { UserAvatar } from '../../ui/user-avatar';
+import { openChannelOf } from '../communities';
 import { useCommunitiesState } from '../communities-context';
-import { memberAvatarUrl, shownMemberName } from '../members/members';
+import { highestRole, memberAvatarUrl, shownMemberName } from '../members/members';
 import { useMayModerateVoice } from '../members/use-may-moderate-voice';
 import {
   useParticipantAudio,
@@ -29,10 +30,11 @@ interface VoiceParticipantRowProps {
 
 /** Somebody in a voice channel. */
 export function VoiceParticipantRow({ channel, participant }: VoiceParticipantRowProps) {
-  const { userId, displayName, avatarUrl, roleName, roleColor } = participant;
+  const { userId, displayName, avatarUrl } = participant;
   const { id: channelId, effectivePermissions } = channel;
   const { user } = useSignedIn();
   const { watch } = useVoiceControls();
+  const role = useShownRole(participant);
   const isSelf = userId === user.id;
   const isMovable = useMayModerateVoice(userId) && effectivePermissions.includes('MOVE_MEMBERS');
   const { muted, deafened, serverMuted, isReconnecting, isUnheard } = useMicrophone(participant, isSelf);
@@ -62,7 +64,7 @@ export function VoiceParticipantRow({ channel, participant }: VoiceParticipantRo
         <UserAvatar userId={userId} avatarUrl={absoluteApiUrl(avatarUrl) ?? null} label="" size="sm" />
         <span className={styles.name}>
           <bdi>{displayName}</bdi>
-          {roleName && roleColor && <RoleTag color={roleColor}>{roleName}</RoleTag>}
+          {role?.color && <RoleTag color={role.color}>{role.name}</RoleTag>}
         </span>
         {isJoining && <JoiningSpinner />}
         {isReconnecting && <RefreshCw role="img" aria-label="Переподключение" />}
@@ -88,6 +90,16 @@ export function VoiceParticipantRow({ channel, participant }: VoiceParticipantRo
       )}
     </li>
   );
+}
+
+/** The service names one role; where that has no colour, the next one that has is shown. */
+function useShownRole({ userId, roleName, roleColor }: VoiceParticipant) {
+  const coloured = useCommunitiesState((state) => {
+    const members = state.channelMembers[openChannelOf(state)?.id ?? ''];
+    const roles = members?.find((member) => member.userId === userId)?.roles ?? [];
+    return highestRole({ roles: roles.filter(({ color }) => color) });
+  });
+  return roleName && roleColor ? { name: roleName, color: roleColor } : coloured;
 }
 
 /** The user's own state is known here before the service reports it. */
