@@ -11,6 +11,12 @@ export type StoreReply = { id: number; result: Record<string, unknown> } | { id:
 /** Old archives are looked for at most this often. */
 export const SWEEP_INTERVAL_MS = 5 * 60_000;
 
+/** Says that the worker has begun, without being asked. */
+export const STARTED = { id: 0, result: {} } satisfies StoreReply;
+
+/** On a line that brings its script more slowly the page itself would not be there. */
+const START_LIMIT_MS = 60_000;
+
 interface Waiting {
   resolve(result: Record<string, unknown>): void;
   reject(error: Error): void;
@@ -34,20 +40,24 @@ export class CryptoStoreClient {
 
   private start(): Worker {
     const worker = new Worker(new URL('./store-worker.ts', import.meta.url), { type: 'module' });
+    // Its script could not be loaded: the next request tries it again.
+    const fail = (reason: string) => {
+      console.error('[crypto] The protected store has failed', reason);
+      clearTimeout(silence);
+      worker.terminate();
+      this.worker = undefined;
+      for (const { reject } of this.waiting.values()) reject(new Error('Secure storage unavailable'));
+      this.waiting.clear();
+    };
+    const silence = setTimeout(() => fail('no script'), START_LIMIT_MS);
     worker.addEventListener('message', ({ data }: MessageEvent<StoreReply>) => {
+      clearTimeout(silence);
       const waiting = this.waiting.get(data.id);
       this.waiting.delete(data.id);
       if ('result' in data) waiting?.resolve(data.result);
       else waiting?.reject(new Error(data.error));
     });
-    // Its script could not be loaded: the next request tries it again.
-    worker.addEventListener('error', (event) => {
-      console.error('[crypto] The protected store has failed', event.message);
-      worker.terminate();
-      this.worker = undefined;
-      for (const { reject } of this.waiting.values()) reject(new Error('Secure storage unavailable'));
-      this.waiting.clear();
-    });
+    worker.addEventListener('error', ({ message }) => fail(message));
     return worker;
   }
 }

@@ -1,5 +1,5 @@
 import { BrowserCryptoStore } from './browser-crypto-store';
-import type { StoreReply, StoreRequest } from './crypto-store-client';
+import { STARTED, type StoreReply, type StoreRequest } from './crypto-store-client';
 
 /** The protected store, away from the page's thread: neither the MLS core nor a long history holds up the screen. */
 const store = new BrowserCryptoStore();
@@ -14,3 +14,4 @@ addEventListener('message', async ({ data }: MessageEvent<StoreRequest>) => {
   }
   postMessage(reply);
 });
+postMessage(STARTED);
