@@ -1,8 +1,16 @@
 const CHECK_INTERVAL_MS = 60_000;
 const MAX_RETRIES = 3;
 
-/** Looks for new versions of the pages as long as this one is open. Calls back when it may have found or lost one. */
-export function watchForUpdates(registration: ServiceWorkerRegistration, changed: () => void): void {
+/**
+ * Looks for new versions of the pages as long as this one is open. Calls back when it may have found or lost one. The browser
+ * forgets a worker whose first installation has failed: then it is registered again.
+ */
+export function watchForUpdates(
+  first: ServiceWorkerRegistration,
+  registerAgain: () => Promise<ServiceWorkerRegistration>,
+  changed: () => void,
+): void {
+  let registration = first;
   let retries = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -19,8 +27,10 @@ export function watchForUpdates(registration: ServiceWorkerRegistration, changed
   };
   const check = () => {
     changed();
-    if (document.hidden || !navigator.onLine || registration.installing || registration.waiting) return;
-    registration.update().then(changed, retry);
+    const { installing, waiting, active } = registration;
+    if (document.hidden || !navigator.onLine || installing || waiting) return;
+    const search = active ? registration.update() : registerAgain().then(follow);
+    search.then(changed, retry);
   };
   const followInstallation = () => {
     changed();
@@ -32,8 +42,13 @@ export function watchForUpdates(registration: ServiceWorkerRegistration, changed
     });
   };
 
-  followInstallation();
-  registration.addEventListener('updatefound', followInstallation);
+  const follow = (next: ServiceWorkerRegistration) => {
+    registration = next;
+    followInstallation();
+    next.addEventListener('updatefound', followInstallation);
+  };
+
+  follow(first);
   document.addEventListener('visibilitychange', check);
   window.addEventListener('online', check);
   setInterval(check, CHECK_INTERVAL_MS);

@@ -93,16 +93,18 @@ export class WebAppController {
 
   private async register(workers: ServiceWorkerContainer): Promise<void> {
     workers.addEventListener('controllerchange', this.handleNewVersion);
-    try {
+    const register = async () => {
       this.registration = await workers.register('/sw.js', { scope: '/', updateViaCache: 'none' });
+      return this.registration;
+    };
+    try {
+      watchForUpdates(await register(), register, this.updateOffer);
     } catch (error) {
       console.warn('[web app] no service worker', error);
       this.state.setState({
         error: 'Не удалось подготовить офлайн-режим. Попробуйте открыть Nadri позже.',
       });
-      return;
     }
-    watchForUpdates(this.registration, this.updateOffer);
   }
 
   private readonly updateOffer = (): void => {
