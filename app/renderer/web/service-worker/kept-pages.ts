@@ -34,7 +34,8 @@ self.addEventListener('activate', (event) => {
 
 self.addEventListener('message', (event) => {
   if (event.data?.type === 'NADRI_ACTIVATE') event.waitUntil(self.skipWaiting());
-  if (event.data?.type === 'NADRI_PAGE_STARTED') event.waitUntil(dropUnusedBuilds());
+  if (event.data?.type === 'NADRI_PAGE_STARTED')
+    event.waitUntil(Promise.all([dropUnusedBuilds(), keepLostPages()]));
 });
 
 self.addEventListener('fetch', (event) => {
@@ -64,6 +65,12 @@ async function keepPages({ pageScript, assets }: NonNullable<typeof kept>): Prom
   await Promise.all(
     [['/', page] as const, ...responses].map(([path, response]) => cache.put(path, response)),
   );
+}
+
+/** What frees the disk may throw them away and leave the worker, which is installed only once. */
+async function keepLostPages(): Promise<void> {
+  if (!kept || (await caches.match('/', { cacheName }))) return;
+  await keepPages(kept).catch((error) => console.warn('[web app] the pages are not kept', error));
 }
 
 async function load(path: string, options?: RequestInit): Promise<Response> {
