@@ -16,6 +16,8 @@ import type { Navigation } from '../window/navigation';
 /** Where a notified message can be: it was new a while ago. */
 const RECENT_MESSAGES = 200;
 const LOOK_LIMIT_MS = 3_000;
+/** A chat that doesn't come must not keep the next click waiting, here or in another tab. */
+const TURN_LIMIT_MS = 5_000;
 
 interface PushNavigationServices {
   readonly userId: string;
@@ -41,7 +43,7 @@ export class PushNavigation implements AccountPart {
     let last = Promise.resolve();
     // One after another: the user ends up at the newest.
     const follow = (target: PushNavigationTarget): Promise<void> => {
-      last = last.then(async () => {
+      const followed = last.then(async () => {
         if (target.kind === 'call' && !isOver && !realtime.connected) {
           waitingCall = target;
           return;
@@ -54,6 +56,7 @@ export class PushNavigation implements AccountPart {
         webPush.trace.recordTrace(target, 'TARGET_CONSUMED');
         await intents.completeTarget(target);
       });
+      last = within(TURN_LIMIT_MS, followed).catch(() => {});
       return last;
     };
     const stops = [

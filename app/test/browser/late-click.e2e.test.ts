@@ -1,0 +1,90 @@
+import { join } from 'node:path';
+import type { LocalService } from '@nadri/local-service';
+import { startTestService, TestClient } from '@nadri/local-service/testing/client';
+import type { BrowserContext, Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { NOTIFICATIONS_LOCK } from '../../renderer/platform/browser/push/notification-turn';
+import { BrowserProfile } from './browser';
+import { enableNotifications, PushService } from './push-service';
+
+let pushes: PushService;
+let service: LocalService;
+let profile: BrowserProfile;
+let context: BrowserContext;
+let anna: TestClient;
+let boris: TestClient;
+
+beforeEach(async () => {
+  pushes = new PushService();
+  service = await startTestService({
+    webFolder: process.env['WEB'] ?? join(import.meta.dirname, '../../dist/web'),
+    pushSender: pushes.send,
+  });
+  profile = new BrowserProfile([], 'whole');
+  context = await profile.open();
+  await pushes.join(context, service.origin);
+  anna = await TestClient.register(service.origin, 'Анна');
+  boris = await TestClient.register(service.origin, 'Борис');
+});
+afterEach(async () => {
+  await profile.remove();
+  await service.close();
+});
+
+/** What the system shows. */
+const shown = (page: Page) =>
+  page.evaluate(async (lock) => {
+    const registration = await navigator.serviceWorker.getRegistration();
+    const notifications = await navigator.locks.request(lock, async () => registration?.getNotifications());
+    return (notifications ?? []).map(({ title, body }) => `${title}: ${body}`);
+  }, NOTIFICATIONS_LOCK);
+
+const enable = (client: TestClient) => enableNotifications(context, service, client);
+
+/** Pages let the service know by their sockets which chat they show: a message may be faster. */
+const isShownTo = ({ id }: TestClient, chatId: string) =>
+  expect.poll(() => service.service.pushes.isShown(id, chatId)).toBe(true);
+
+/** As if the user clicked the notification. The page is not brought to the front, which takes a real click. */
+const click = () =>
+  expect
+    .poll(() =>
+      context.serviceWorkers()[0]!.evaluate(`(async () => {
+        const list = () => registration.getNotifications();
+        const [notification] = await navigator.locks.request('${NOTIFICATIONS_LOCK}', list);
+        return !!notification && dispatchEvent(new NotificationEvent('notificationclick', { notification }));
+      })()`),
+    )
+    .toBe(true);
+
+/** Anna, who has notifications, is in two groups with Boris. She reads the second one. */
+async function openNotes() {
+  const createGroup = async (title: string) =>
+    (await boris.post('/chats/group', { title, participantIds: [anna.id] })).body.chatId as string;
+  const [trip, notes] = [await createGroup('Поход'), await createGroup('Заметки')];
+  const page = await enable(anna);
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: /^Заметки/ }).click();
+  await page.getByRole('heading', { name: 'Заметки' }).waitFor();
+  await isShownTo(anna, notes);
+  return { page, trip, notes };
+}
+
+it('follows a click although the chat of an earlier one never loads', async () => {
+  const garden = (await boris.post('/chats/group', { title: 'Дача', participantIds: [anna.id] })).body
+    .chatId as string;
+  const { page, trip } = await openNotes();
+  // The answer is lost on the way.
+  await page.route(`**/chats/${trip}/messages*`, () => {});
+  await boris.post(`/chats/${trip}/messages`, { text: 'выходим в шесть' });
+  await expect.poll(() => shown(page)).toHaveLength(1);
+  await click();
+  await page.locator('main').getByRole('heading', { name: 'Поход' }).waitFor();
+  await isShownTo(anna, trip);
+  await boris.post(`/chats/${garden}/messages`, { text: 'купи семена' });
+  await expect.poll(() => shown(page)).toHaveLength(1);
+  await click();
+  // Without the mend after two minutes, whatever she does by then.
+  await page.locator('main').getByRole('heading', { name: 'Дача' }).waitFor({ timeout: 20_000 });
+});
