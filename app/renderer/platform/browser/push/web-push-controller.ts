@@ -66,6 +66,8 @@ export class WebPushController {
   private isChanging = false;
   /** Rises whenever a result that is still to come may be out of date. */
   private changes = 0;
+  /** Before the last `unbind`. */
+  private wasDeliverable = false;
 
   get installationId(): string {
     return installationId();
@@ -215,6 +217,7 @@ export class WebPushController {
   async unbind(client: WebPushClient): Promise<void> {
     if (!this.state.getState().supported) return;
     this.changes += 1;
+    this.wasDeliverable = isPushDeliverable(this.state.getState());
     const subscription = await findSubscription().catch(() => undefined);
     const isRemovedHere =
       subscription === null || (!!subscription && (await unsubscribe(subscription).catch(() => false)));
@@ -232,6 +235,11 @@ export class WebPushController {
     this.syncBadge(0);
     this.changes += 1;
     this.state.setState({ ...OFF, permission: Notification.permission });
+  }
+
+  /** The sign-out has not been confirmed: who stays signed in still wants to be notified. */
+  async rebind(client: WebPushClient): Promise<void> {
+    if (this.wasDeliverable) await this.enable(client);
   }
 
   /** Drops what another account has left, when its session ended without a sign-out. */
