@@ -1,4 +1,4 @@
-import type { LegalStatus, User } from '@nadri/api-client';
+import type { LegalStatus, OwnProfile, User } from '@nadri/api-client';
 import { ApiError } from '@nadri/api-client';
 import { clearAttachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
 import { readSessionClaims } from '../../core/access-token';
@@ -41,7 +41,7 @@ export interface SessionDependencies {
   telemetry: { authorize(accessToken: string | null): void };
   realtime: { connect(accessToken: string): void; announceClosing(): void; disconnect(): void };
   refresher: Pick<SessionRefresher, 'refresh' | 'cancel' | 'expireCurrentSession'>;
-  webPush?: Pick<WebPushController, 'unbind'> | undefined;
+  webPush?: Pick<WebPushController, 'unbind' | 'rebind'> | undefined;
   // In a browser only
   offline?:
     | Pick<
@@ -80,6 +80,8 @@ export class SessionController {
   /** Token with which the realtime connection was started; null while the workspace does not run. */
   private connectedAccessToken: string | null = null;
   private restored = false;
+  /** Nobody is signed in. A session that appears then is the sign-in screen's, which still gets the history with it. */
+  private isClosed = false;
   /** The epoch whose restore is under way. */
   private restoring: number | null = null;
   /** A browser asks for a session at every start, without knowing whether its cookie stands for one. */
@@ -167,7 +169,7 @@ export class SessionController {
 
   private async attemptRestore(): Promise<void> {
     const { epoch } = this;
-    if (this.restored || this.restoring === epoch || this.connectedAccessToken) return;
+    if (this.restored || this.isClosed || this.restoring === epoch || this.connectedAccessToken) return;
     if (!this.services.getSession()) return;
     // Tabs that nobody looks at would all ask at once.
     if (this.services.offline && document.hidden) return;
@@ -302,6 +304,7 @@ export class SessionController {
   handleAuthSuccess = async (accessToken: string, verificationEmailSent?: boolean): Promise<void> => {
     this.epoch += 1;
     const epoch = this.epoch;
+    this.isClosed = false;
     this.services.offline?.setLeaving(false);
     this.services.offline?.startOfflineSession();
     this.services.refresher.cancel();
@@ -399,7 +402,7 @@ export class SessionController {
   };
 
   /** A newer record of the signed-in user; one of somebody who has left meanwhile is dropped. */
-  updateUser = (user: User): void => {
+  updateUser = (user: OwnProfile): void => {
     const { currentUser } = this.view;
     if (currentUser?.id === user.id) this.set({ currentUser: { ...currentUser, ...user } });
   };
@@ -427,6 +430,7 @@ export class SessionController {
         this.services.offline?.setLeaving(false);
         this.set({ signingOut: false });
         if (account === this.view.account) this.set({ connectionNotice: UNCONFIRMED });
+        if (account && account === this.view.account) void this.services.webPush?.rebind(account.webPushApi);
         return false;
       }
     }
@@ -458,6 +462,7 @@ export class SessionController {
     this.close(null);
     this.dropAccount();
     this.restored = false;
+    this.isClosed = false;
     this.set({ authState: 'restoring' });
     void this.attemptRestore();
   }
@@ -486,6 +491,7 @@ export class SessionController {
   };
 
   private close(sessionMessage: string | null): void {
+    this.isClosed = true;
     this.connectedAccessToken = null;
     this.view.account?.authorize(null);
     this.services.telemetry.authorize(null);
