@@ -50,6 +50,10 @@ export function App() {
     [],
   );
   useEffect(() => {
+    // A session that ended while no page was open has left its count at the icon.
+    if (view.authState === 'unauthenticated') platformAdapter.webPush?.syncBadge(0);
+  }, [view.authState]);
+  useEffect(() => {
     if (!signedIn) return;
     return startTokenRefreshSchedule({
       accessToken: () => platformAdapter.getSession()?.accessToken ?? null,
