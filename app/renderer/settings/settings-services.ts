@@ -1,4 +1,4 @@
-import type { AuthClient, User, UsersClient, WebPushClient } from '@nadri/api-client';
+import type { AuthClient, OwnProfile, UsersClient, WebPushClient } from '@nadri/api-client';
 import { createContext, useContext } from 'react';
 import type { PlatformAdapter } from '../platform/platform';
 
@@ -18,7 +18,7 @@ export interface SettingsServices {
   readonly webPushApi: WebPushClient;
   readonly platform: PlatformAdapter;
   /** The service's newest record of the signed-in user, for the rest of the window. */
-  readonly updateUser: (user: User) => void;
+  readonly updateUser: (user: OwnProfile) => void;
   readonly logout: () => void;
 }
 

@@ -1,4 +1,4 @@
-import { ApiError, type PrivacySettings, type ProfileChanges, type User } from '@nadri/api-client';
+import { ApiError, type OwnProfile, type PrivacySettings, type ProfileChanges } from '@nadri/api-client';
 import { createStore } from 'zustand/vanilla';
 import { userErrorMessage } from '../../core/user-error-message';
 import { LatestRunner } from '../latest-runner';
@@ -6,7 +6,7 @@ import type { SettingsServices } from '../settings-services';
 
 export type ProfileFields = Required<ProfileChanges>;
 
-const fieldsOf = ({ username, firstName, lastName, phone, displayNameMode }: User): ProfileFields => ({
+const fieldsOf = ({ username, firstName, lastName, phone, displayNameMode }: OwnProfile): ProfileFields => ({
   username,
   firstName,
   lastName,
@@ -133,7 +133,7 @@ export class ProfileForm {
 
   readonly removeAvatar = (): Promise<void> => this.changeAvatar(() => this.services.usersApi.removeAvatar());
 
-  private async changeAvatar(request: () => Promise<User>): Promise<void> {
+  private async changeAvatar(request: () => Promise<OwnProfile>): Promise<void> {
     this.state.setState({ avatarBusy: true, error: null, saved: false });
     try {
       const user = await request();
