@@ -49,6 +49,13 @@ export function CameraPreview({ cameraDeviceId, onCheckDevices }: CameraPreviewP
     };
   }, [wanted, cameraDeviceId]);
 
+  // The window may be closed to the tray for days.
+  useEffect(() => {
+    const stopUnseen = () => document.hidden && setWanted(false);
+    document.addEventListener('visibilitychange', stopUnseen);
+    return () => document.removeEventListener('visibilitychange', stopUnseen);
+  }, []);
+
   return (
     <div className={styles.camera}>
       <div className={styles.picture}>
