@@ -224,6 +224,8 @@ function VoiceErrorNotice() {
   return error && <Notice tone="error" title={error} onClose={leave} />;
 }
 
+const ENTRY_PATIENCE_MS = 100;
+
 /** Where there is room for one pane, the focus goes along instead of getting lost with the hidden one. */
 function useFocusBetweenPanes(navigation: Navigation, pane: React.RefObject<HTMLElement | null>): void {
   useEffect(
@@ -237,7 +239,10 @@ function useFocusBetweenPanes(navigation: Navigation, pane: React.RefObject<HTML
               state.activeWorkspace === 'messenger'
                 ? chatEntryId(before.selectedChatId ?? '')
                 : channelRowId(before.requestedChannel?.channelId ?? '');
-            document.getElementById(entryId)?.focus();
+            const focus = () => document.getElementById(entryId)?.focus();
+            focus();
+            // A list that was hidden shows an entry only once it has measured it.
+            if (document.activeElement?.id !== entryId) setTimeout(focus, ENTRY_PATIENCE_MS);
           }
         });
       }),
