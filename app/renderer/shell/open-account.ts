@@ -85,6 +85,7 @@ export function openAccount(
     platform,
     realtime,
     uploadPart: uploadPartThroughPlatform,
+    showError: (text) => navigation.showError(text),
   });
 
   const savedChats =
