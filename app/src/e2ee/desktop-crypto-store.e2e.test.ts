@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { CryptoRecord } from '@nadri/shared/e2ee/crypto-record';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { buildCore } from '../../../packages/e2ee-crypto/build.mjs';
 import { CoreProcesses } from './core-processes';
 import { DesktopCryptoStore } from './desktop-crypto-store';
@@ -15,8 +15,17 @@ const userId = '00000000-0000-4000-8000-000000000001';
 const otherUserId = '00000000-0000-4000-8000-000000000002';
 const chatId = '00000000-0000-4000-8000-000000000003';
 
+let coreFolder: string;
+let realCore: string;
 let root: string;
 const stores: DesktopCryptoStore[] = [];
+
+beforeAll(async () => {
+  coreFolder = await mkdtemp(join(tmpdir(), 'nadri-core-'));
+  await buildCore(coreFolder);
+  realCore = join(coreFolder, 'debug/nadri-mls-native');
+});
+afterAll(() => rm(coreFolder, { recursive: true, force: true }));
 
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'nadri-store-'));
@@ -50,9 +59,7 @@ const message = (senderUserId: string, textSource: string) => ({
 });
 
 test('two accounts form a group with the real core and read each other, also after a restart', async () => {
-  await buildCore(join(root, 'core'));
-  const core = join(root, 'core/debug/nadri-mls-native');
-  const store = openStore(core);
+  const store = openStore(realCore);
   let [alice, boris] = [accountOf(store, userId), accountOf(store, otherUserId)];
   const [aliceDevice, borisDevice] = await Promise.all([alice('identity'), boris('identity')]);
   const allowedMembers = {
@@ -97,7 +104,7 @@ test('two accounts form a group with the real core and read each other, also aft
   await boris('receive', { ...first, ...fromAlice, createdAt: '2026-01-01T00:00:00.000Z' });
 
   store.close();
-  const reopened = openStore(core);
+  const reopened = openStore(realCore);
   [alice, boris] = [accountOf(reopened, userId), accountOf(reopened, otherUserId)];
   const answer = await post(boris, message(otherUserId, 'Привет, Алиса'), 3);
   const fromBoris = { expectedSenderDeviceId: borisDevice.id, senderUserId: otherUserId };
@@ -110,6 +117,27 @@ test('two accounts form a group with the real core and read each other, also aft
   expect(texts).toEqual(['Привет, Борис', 'Привет, Алиса']);
   expect(same).toEqual(texts);
   await expect(boris('receive', { ...first, ...fromAlice })).rejects.toThrow('Crypto core: message_rejected');
+});
+
+test('who is in hundreds of large channels still writes to a friend', async () => {
+  const account = accountOf(openStore(realCore), userId);
+  const { id: identity } = await account('identity');
+  await account('create_group', { chatId, identity });
+  const records = new ProtectedRecordStore(join(root, 'e2ee'), new TestCipher());
+  const record = (await records.read(userId))!;
+  const device = JSON.parse(record.state);
+  // As long as the keys of 250 members; nothing here reads them.
+  const channel = { ...device.groups[chatId], mls: 'A'.repeat(100_000) };
+  const channels = Array.from({ length: 200 }, () => [crypto.randomUUID(), channel]);
+  const groups = { ...device.groups, ...Object.fromEntries(channels) };
+  await records.write(userId, { ...record, state: JSON.stringify({ ...device, groups }) });
+
+  const payload = message(userId, 'Привет');
+  await account('prepare_send', { ...payload, payload });
+  await account('ack_send', { ...payload, sequence: 1 });
+  const { [chatId]: used, ...others } = JSON.parse((await records.read(userId))!.state).groups;
+  expect(used).toMatchObject({ seq: 1, count: 1 });
+  expect(others).toEqual(Object.fromEntries(channels));
 });
 
 test('requests run in the order of their calls, whatever fails', async () => {

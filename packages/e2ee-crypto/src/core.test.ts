@@ -325,32 +325,69 @@ it('reads without the core, or from a part of the state, what it reads from all 
   expect(readerOfState(device.state).partFor({ op: 'members', chatId: 'second' })).toBe(before);
 });
 
+it('changes one group by its part as it changes it in the whole state', async () => {
+  const [device, other] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
+  for (const id of ['second', 'third']) await device.run('create_group', { chatId: id, identity: 'a' });
+  const earlier = device.state;
+  const { publicKey } = await device.run('prepare_signing_key');
+  const { bytes } = await other.run('send', { chatId, payload: { textSource: 'Привет' } });
+  const { commit } = await other.run('remove_member', { chatId, targetDeviceId: 'a' });
+
+  const changes = [
+    { op: 'checkpoint', chatId: 'second', sequence: 7, expectedEpoch: 0 },
+    { op: 'checkpoint', chatId: 'third', sequence: 7, recoveryBootstrap: true },
+    { op: 'receive', chatId, bytes, sequence: 2, expectedEpoch: 1 },
+    { op: 'activate_signing_key', publicKey },
+    { op: 'retire_signing_key', publicKey: device.publicKey },
+    { op: 'apply_commit', chatId, commit, sequence: 3, expectedEpoch: 2 },
+    { op: 'exchange_group', chatId, other: earlier },
+    { op: 'exchange_group', chatId, other: earlier.replaceAll(chatId, 'fourth') },
+    { op: 'exchange_group', chatId, other: earlier },
+  ];
+  for (const change of changes) {
+    const { state } = device;
+    const reader = readerOfState(state);
+    const whole = await device.run(change.op, change);
+    const { state: changedPart, ...answer } =
+      reader.answer(change) ?? (await invokeCore({ ...change, state: reader.partFor(change) }));
+    expect({ ...answer, state: reader.wholeWith(String(changedPart), change) }).toEqual(whole);
+  }
+});
+
+it('moves on to the next event without the core, which alone says why it must not', async () => {
+  const [device] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice];
+  const reader = readerOfState(device.state);
+  const next = { op: 'checkpoint', chatId, sequence: 2, expectedEpoch: 1 };
+  const wrong = [
+    { sequence: 1 },
+    { sequence: 2.5 },
+    { sequence: '2' },
+    { expectedEpoch: 2 },
+    { chatId: 'other' },
+  ];
+  for (const fields of wrong) expect(reader.answer({ ...next, ...fields })).toBeUndefined();
+  expect(reader.answer(next)).toEqual(await device.run(next.op, next));
+});
+
 it('goes through the members of a group again only when they or their keys have changed', async () => {
   const [device, other] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
-  const name = () => readerOfState(device.state).nameFor({ op: 'members', chatId });
-  const before = name();
+  const membership = () => readerOfState(device.state).membershipOf(chatId);
+  const before = membership();
   const { bytes } = await other.run('send', { chatId, payload: {} });
   await device.run('receive', { chatId, bytes, sequence: 2 });
   await device.run('send', { chatId, payload: {} });
-  const position = { op: 'checkpoint', chatId, sequence: 3, expectedEpoch: 1 };
-  const reader = readerOfState(device.state);
-  expect(reader.moveOn({ ...position, sequence: 2 })).toBeUndefined();
-  expect(reader.moveOn({ ...position, expectedEpoch: 2 })).toBeUndefined();
-  const moved = reader.moveOn(position);
-  await device.run(position.op, position);
-  expect(moved).toBe(device.state);
-  expect(name()).toBe(before);
+  expect(membership()).toBe(before);
 
   // The same epoch with other members, as when a change is taken back and somebody else's counts.
   const { state } = device;
-  const names = new Set([before]);
+  const all = new Set([before]);
   for (const id of ['c', 'd']) {
     device.state = state;
     const keyPackage = await (await TestDevice.create(id)).keyPackage();
     await device.run('add_member', { chatId, keyPackage, targetDeviceId: id });
-    names.add(name());
+    all.add(membership());
   }
-  expect(names.size).toBe(3);
+  expect(all.size).toBe(3);
 });
 
 it('refuses what is no request, with a code and nothing else', async () => {

@@ -24,6 +24,7 @@ import {
   packageRefsOf,
   partWithGroup,
   readDeviceState,
+  readOnlyOps,
   type SigningKey,
   type StoredGroup,
   type StoredKeyPackage,
@@ -92,7 +93,6 @@ const FAILURE_CODES = new Map([
   ['receive_some', 'message_rejected'],
   ['join', 'join_failed'],
 ]);
-const READ_ONLY = new Set(['sign', 'members', 'key_package_refs', 'get_checkpoint', 'group_status']);
 
 const FRAMING_LABEL = utf8('MLS 1.0 FramedContentTBS');
 
@@ -651,7 +651,7 @@ export function createCore(primitives: Primitives) {
           ? { active: '', next: null, keys: [], packages: [], groups: new Map() }
           : readDeviceState(request.state);
       const results = await operations[op]!(device, request);
-      return READ_ONLY.has(op) ? results : { state: writeDeviceState(device), ...results };
+      return readOnlyOps.has(op) ? results : { state: writeDeviceState(device), ...results };
     } catch (failure) {
       const code = failure instanceof Refusal ? failure.code : 'operation_failed';
       return { error: TELLING_CODES.has(code) ? code : (FAILURE_CODES.get(op) ?? code) };

@@ -1,5 +1,14 @@
 import { Refusal } from './refusal';
 
+/** They leave the state as it is. */
+export const readOnlyOps: ReadonlySet<string> = new Set([
+  'sign',
+  'members',
+  'key_package_refs',
+  'get_checkpoint',
+  'group_status',
+]);
+
 const STATE_VERSION = 1;
 /** Own messages in a row before the device should bring new key material into the group. */
 const ROTATION_MESSAGES = 256;
@@ -82,11 +91,15 @@ export function checkpointOf(group: StoredGroup | undefined) {
 const partOf = (part: Partial<DeviceState>) =>
   writeDeviceState({ active: '', next: null, keys: [], packages: [], groups: new Map(), ...part });
 
-/** A state that holds nothing but one of the groups, if there is such a group. */
-export function partWithGroup(groups: DeviceState['groups'], chatId: string): string {
-  const group = groups.get(chatId);
-  return partOf({ groups: new Map(group && [[chatId, group]]) });
+/** That group alone, if there is one. */
+function groupsWith(groups: DeviceState['groups'], chatId: unknown): DeviceState['groups'] {
+  const group = groups.get(String(chatId));
+  return new Map(group && [[String(chatId), group]]);
 }
+
+/** A state that holds nothing but one of the groups, if there is such a group. */
+export const partWithGroup = (groups: DeviceState['groups'], chatId: string): string =>
+  partOf({ groups: groupsWith(groups, chatId) });
 
 export const packageRefsOf = ({ packages }: DeviceState) => ({
   refs: packages.map(({ ref }) => ref),
@@ -94,44 +107,54 @@ export const packageRefsOf = ({ packages }: DeviceState) => ({
   lastExpiry: Math.max(0, ...packages.map(({ exp }) => exp)),
 });
 
-interface ReadingRequest {
+interface HostRequest {
   op: string;
   chatId?: unknown;
+  [field: string]: unknown;
 }
 
-interface CheckpointRequest extends ReadingRequest {
-  sequence?: unknown;
-  expectedEpoch?: unknown;
-}
-
-/** The group's context, with the digest of its tree, stands first in its MLS state, and what is behind it stays for an epoch. */
-const CONTEXT_BYTES = 128;
-
-/** Changes with the members and their keys, but not with each message. Another account here may be in the same group. */
-function nameOfMembers(device: string, { groupId, epoch, joinedAt, removed, mls }: StoredGroup): string {
-  const bytes = CONTEXT_BYTES + 3 * groupId.length;
-  const context = mls.slice(0, 4 * Math.ceil(bytes / 3));
-  return JSON.stringify([device, groupId, epoch, joinedAt, removed, context]);
-}
-
-/** What the host can read in a state by itself, and what it gives the core for everything else. */
+/** What the host can do with a state by itself, and what it gives the core for everything else. */
 export interface StateReader {
   /** The response to a request that needs no cryptography; undefined when it is one for the core. */
-  answer(request: ReadingRequest): object | undefined;
+  answer(request: HostRequest): Record<string, unknown> | undefined;
   /**
-   * What the core needs of the state for any other reading request: the active signing key or one group. It stays short
-   * however many groups there are, and the same while only others change.
+   * What the core needs of the state for any other request: keys of the device, one group, or both. It stays short however
+   * many groups there are.
    */
-  partFor(request: ReadingRequest): string;
-  /** Stands for all that the answer to "members" or "group_status" depends on, which take long in large groups. */
-  nameFor(request: ReadingRequest): string;
-  /** The state once the chat's next event has got its place, if that is in order; the core says what is not. */
-  moveOn(request: CheckpointRequest): string | undefined;
+  partFor(request: HostRequest): string;
+  /** The whole state once the core has changed the part for that request. */
+  wholeWith(changedPart: string, request: HostRequest): string;
   /**
-   * What the core needs to change the device's keys or the group of that chat, and the whole state after such a change. The
-   * groups of a few large communities together are longer than the response that the host accepts.
+   * Text that stays the same until the members of the chat's group change or their keys do. The answers to "members" and
+   * "group_status" depend on nothing else, and take long in large groups.
    */
-  openGroup(chatId: unknown): { part: string; wholeWith(changed: string): string };
+  membershipOf(chatId: unknown): string;
+}
+
+/** A group's context is shorter than this and its id together; a character of that takes up to three bytes. */
+const CONTEXT_BYTES = 128;
+
+function membershipText(activeKey: string, { groupId, epoch, joinedAt, removed, mls }: StoredGroup): string {
+  // An MLS state begins with the context, which contains the digest of all members and their keys. The secrets of the epoch
+  // come next: some of them may go with it.
+  const context = mls.slice(0, Math.ceil((CONTEXT_BYTES + 3 * groupId.length) / 3) * 4);
+  // Two accounts on this computer may be in one group, each with a status of its own.
+  return JSON.stringify([activeKey, groupId, epoch, joinedAt, removed, context]);
+}
+
+/** The state after the chat's next event has got its place; undefined when the core has to say what is wrong with it. */
+function withCheckpoint(device: DeviceState, request: HostRequest): string | undefined {
+  const { chatId, sequence, expectedEpoch, recoveryBootstrap } = request;
+  const group = typeof chatId === 'string' ? device.groups.get(chatId) : undefined;
+  const isInOrder =
+    group &&
+    recoveryBootstrap !== true &&
+    Number.isSafeInteger(sequence) &&
+    (sequence as number) > group.seq &&
+    (expectedEpoch === undefined || expectedEpoch === group.epoch);
+  if (!isInOrder) return undefined;
+  const groups = new Map(device.groups).set(chatId as string, { ...group, seq: sequence as number });
+  return writeDeviceState({ ...device, groups });
 }
 
 export function readerOfState(text: string): StateReader {
@@ -140,51 +163,41 @@ export function readerOfState(text: string): StateReader {
     device = readDeviceState(text);
   } catch {
     // The core says what is wrong with it.
-    const whole = { part: text, wholeWith: (changed: string) => changed };
     return {
       answer: () => undefined,
       partFor: () => text,
-      nameFor: () => text,
-      moveOn: () => undefined,
-      openGroup: () => whole,
+      wholeWith: (changed) => changed,
+      membershipOf: () => text,
     };
   }
   const { active, keys, groups } = device;
   return {
-    answer({ op, chatId }) {
+    answer(request) {
+      const { op, chatId } = request;
       if (op === 'key_package_refs') return packageRefsOf(device);
-      const isCheckpoint = op === 'get_checkpoint' && typeof chatId === 'string' && chatId !== '';
-      return isCheckpoint ? checkpointOf(groups.get(chatId)) : undefined;
+      if (op === 'checkpoint') {
+        const state = withCheckpoint(device, request);
+        return state === undefined ? undefined : { state };
+      }
+      const isPlaceRead = op === 'get_checkpoint' && typeof chatId === 'string' && chatId !== '';
+      return isPlaceRead ? checkpointOf(groups.get(chatId)) : undefined;
     },
     partFor({ op, chatId }) {
       if (op === 'sign') return partOf({ active, keys: keys.filter(({ pub }) => pub === active) });
-      return partWithGroup(groups, String(chatId));
+      const part = groupsWith(groups, chatId);
+      return readOnlyOps.has(op) ? partOf({ groups: part }) : writeDeviceState({ ...device, groups: part });
     },
-    nameFor({ chatId }) {
+    wholeWith(changedPart, { chatId }) {
+      const changed = readDeviceState(changedPart);
+      const all = new Map(groups);
+      const group = changed.groups.get(String(chatId));
+      if (group) all.set(String(chatId), group);
+      else all.delete(String(chatId));
+      return writeDeviceState({ ...changed, groups: all });
+    },
+    membershipOf(chatId) {
       const group = groups.get(String(chatId));
-      return group ? nameOfMembers(active, group) : '';
-    },
-    moveOn({ chatId, sequence, expectedEpoch }) {
-      const group = typeof chatId === 'string' ? groups.get(chatId) : undefined;
-      const isNext = Number.isSafeInteger(sequence) && group && (sequence as number) > group.seq;
-      if (!isNext || (expectedEpoch !== undefined && expectedEpoch !== group.epoch)) return undefined;
-      const moved = new Map(groups).set(chatId as string, { ...group, seq: sequence as number });
-      return writeDeviceState({ ...device, groups: moved });
-    },
-    openGroup(id) {
-      const chatId = String(id);
-      const group = groups.get(chatId);
-      return {
-        part: writeDeviceState({ ...device, groups: new Map(group && [[chatId, group]]) }),
-        wholeWith(changed) {
-          const after = readDeviceState(changed);
-          const all = new Map(groups);
-          const changedGroup = after.groups.get(chatId);
-          if (changedGroup) all.set(chatId, changedGroup);
-          else all.delete(chatId);
-          return writeDeviceState({ ...after, groups: all });
-        },
-      };
+      return group ? membershipText(active, group) : '';
     },
   };
 }

@@ -8,12 +8,8 @@ const readerOfState = (state: string) => {
   return {
     answer: ({ op }: CoreRequest) => (op === 'key_package_refs' ? { refs: [state] } : undefined),
     partFor: ({ op, chatId }: CoreRequest) => (op === 'sign' ? 'key' : partOf(chatId)),
-    nameFor: ({ chatId }: CoreRequest) => partOf(chatId),
-    moveOn: () => undefined,
-    openGroup: (chatId: unknown) => ({
-      part: partOf(chatId),
-      wholeWith: (changed: string) => state.replace(partOf(chatId), changed),
-    }),
+    wholeWith: (changedPart: string, { chatId }: CoreRequest) => state.replace(partOf(chatId), changedPart),
+    membershipOf: partOf,
   };
 };
 
@@ -92,20 +88,26 @@ test('only a status that is recent is used again', async () => {
   expect(requests.length).toBe(3);
 });
 
-test('a change of one group asks again only about that group', async () => {
-  const { call, requests } = openCore();
-  for (const state of ['one=1 other=1', 'one=1 other=2']) {
+test('the core gets the group that a request is about, and a change of it leaves all others as they were', async () => {
+  const requests: string[] = [];
+  const { call } = new CoreCache(async ({ op, state }) => {
+    requests.push(`${op}: ${state}`);
+    return op === 'send' ? { state: `${state}+` } : {};
+  }, readerOfState);
+  let state = 'one=1 other=1 third=1';
+  for (let time = 0; time < 2; time++) {
     for (const chatId of ['one', 'other']) await call({ op: 'members', state, chatId });
-    await call({ op: 'send', state, chatId: 'other' });
+    state = (await call({ op: 'send', state, chatId: 'other' })).state!;
     await call({ op: 'sign', state });
   }
-  expect(requests.map(({ op, state }) => `${op}: ${state}`)).toEqual([
+  expect(state).toBe('one=1 other=1++ third=1');
+  expect(requests).toEqual([
     'members: one=1',
     'members: other=1',
     'send: other=1',
     'sign: key',
-    'members: other=2',
-    'send: other=2',
+    'members: other=1+',
+    'send: other=1+',
     'sign: key',
   ]);
 });

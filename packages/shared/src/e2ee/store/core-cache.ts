@@ -3,8 +3,9 @@ import { sha } from '../encoding';
 import { type CallCore, type CoreReply, type CoreRequest, coreReadOps } from './store-operation';
 
 /**
- * How long the result of a reading request stays valid while what it depends on is the same. Signatures are always
- * created again. A group's status also reports expired lifetimes, which are counted in days, so a minute doesn't matter.
+ * How long the result of a reading request stays valid while the group has the same members with the same keys. Signatures
+ * are always created again. A group's status also reports expired lifetimes, which are counted in days, so a minute doesn't
+ * matter.
  */
 const LIFETIMES = new Map([
   ['members', Number.POSITIVE_INFINITY],
@@ -19,16 +20,14 @@ interface CachedResult {
 }
 
 interface StateReader {
-  /** The response to a reading request for which no core is needed. */
+  /** The response to a request for which no core is needed. */
   answer(request: CoreRequest): object | undefined;
-  /** The part of the state that any other reading request is about. */
+  /** The part of the state that any other request is about. */
   partFor(request: CoreRequest): string;
+  /** The whole state once the core has changed that part. */
+  wholeWith(changedPart: string, request: CoreRequest): string;
   /** Changes whenever the answer to a request of `LIFETIMES` may. */
-  nameFor(request: CoreRequest): string;
-  /** The state after a "checkpoint" for which no core is needed. */
-  moveOn(request: CoreRequest): string | undefined;
-  /** The part that a change of the chat's group or of the device's keys is about, and the state after it. */
-  openGroup(chatId: unknown): { part: string; wholeWith(changed: string): string };
+  membershipOf(chatId: unknown): string;
 }
 
 /**
@@ -50,21 +49,18 @@ export class CoreCache {
     const { state, ...question } = request;
     if (state === undefined) return this.callCore(request);
     const reader = this.#readerOf(state);
-    if (request.op === 'checkpoint' && request.recoveryBootstrap !== true) {
-      const moved = reader.moveOn(request);
-      if (moved !== undefined) return { state: moved };
-    }
-    if (!coreReadOps.includes(request.op)) {
-      const { part, wholeWith } = reader.openGroup(request.chatId);
-      const reply = await this.callCore({ ...question, state: part });
-      return typeof reply.state === 'string' ? { ...reply, state: wholeWith(reply.state) } : reply;
-    }
     const answer = reader.answer(request);
     if (answer) return answer as CoreReply;
+    const askCore = () => this.callCore({ ...question, state: reader.partFor(request) });
+    if (!coreReadOps.includes(request.op)) {
+      const reply = await askCore();
+      if (typeof reply.state !== 'string') return reply;
+      return { ...reply, state: reader.wholeWith(reply.state, request) };
+    }
     const lifetime = LIFETIMES.get(request.op);
-    if (!lifetime) return this.callCore({ ...question, state: reader.partFor(request) });
+    if (!lifetime) return askCore();
 
-    const key = await sha(textOf(question) + reader.nameFor(request));
+    const key = await sha(textOf(question) + reader.membershipOf(request.chatId));
     const known = this.#results.get(key);
     const age = known ? this.now() - known.time : 0;
     // If the clock was set back, the age is unknown.
@@ -73,7 +69,7 @@ export class CoreCache {
       return copyJson(known.reply);
     }
     const time = this.now();
-    const { state: _, ...reply } = await this.callCore({ ...question, state: reader.partFor(request) });
+    const { state: _, ...reply } = await askCore();
     if (reply.error) this.#results.delete(key);
     else this.#keep(key, { reply: copyJson(reply), time });
     return reply;
