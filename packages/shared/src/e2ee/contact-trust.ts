@@ -59,7 +59,10 @@ const PUBLISHED_PINS = 10_000;
 /** Those of everybody in a large channel are on its screen, and are read again all the time. */
 const REMEMBERED_NUMBERS = 4096;
 
-/** Changes the record by replacing its maps; the caller discards it if this throws. */
+/**
+ * Replaces the maps of the record in which something changes; the caller discards the record if this throws. All
+ * participants of a chat are observed before each message: copying what is known of everybody would take the most time.
+ */
 export async function observeContact(
   record: ContactRecord,
   roster: DeviceRoster,
@@ -94,25 +97,29 @@ export async function observeContact(
         },
       ];
     }
-    record.identityCandidates = { ...record.identityCandidates, [userId]: fresh };
+    record.identityCandidates = withCheckpoint(record.identityCandidates, userId, fresh);
     mergeContactIdentityCheckpoints(record, { [userId]: byFingerprint(trusted, fresh) });
     return fresh;
   }
 
   if (trusted) assertContinues(verified, trusted);
-  // As nearly always. Copying the maps would take longer than all the rest.
-  const text = JSON.stringify(fresh);
-  const isKnown = [trusted, sameIdentity].every((known) => JSON.stringify(known) === text);
-  if (!isKnown) {
-    record.trustedRosters = { ...record.trustedRosters, [userId]: fresh };
-    mergeContactIdentityCheckpoints(record, { [userId]: byFingerprint(fresh) });
-  }
+  record.trustedRosters = withCheckpoint(record.trustedRosters, userId, fresh);
+  mergeContactIdentityCheckpoints(record, { [userId]: byFingerprint(fresh) });
   // Also when the user has accepted a later reset on another device, which this one then hears first.
   if (roster.events.some(({ eventHash }) => eventHash === candidate?.eventHash)) {
     const { [userId]: _, ...others } = record.identityCandidates!;
     record.identityCandidates = others;
   }
   return fresh;
+}
+
+function withCheckpoint(
+  known: ByUser<RosterCheckpoint> | undefined,
+  userId: string,
+  checkpoint: RosterCheckpoint,
+): ByUser<RosterCheckpoint> {
+  const isKnown = known && JSON.stringify(known[userId]) === JSON.stringify(checkpoint);
+  return isKnown ? known : { ...known, [userId]: checkpoint };
 }
 
 function assertNotOlder(fresh: RosterCheckpoint, known: (RosterCheckpoint | undefined)[]): void {
@@ -156,31 +163,34 @@ export function mergeContactIdentityCheckpoints(
   record: ContactRecord,
   incoming: ByUser<Record<string, RosterCheckpoint>>,
 ): void {
-  const identities = { ...record.contactIdentityCheckpoints };
-  for (const [userId, checkpoints] of Object.entries(incoming)) {
-    mergeIdentities(identities, userId, checkpoints);
+  const known = record.contactIdentityCheckpoints;
+  const merged = Object.entries(incoming).map(
+    ([userId, checkpoints]) => [userId, mergeIdentities(userId, known?.[userId], checkpoints)] as const,
+  );
+  const changed = merged.filter(([userId, identities]) => identities !== known?.[userId]);
+  if (!known || changed.length) {
+    record.contactIdentityCheckpoints = { ...known, ...Object.fromEntries(changed) };
   }
-  record.contactIdentityCheckpoints = identities;
 }
 
+/** What is known already if nothing of the other is newer. */
 function mergeIdentities(
-  identities: ByUser<Record<string, RosterCheckpoint>>,
   userId: string,
-  checkpoints: Record<string, RosterCheckpoint>,
-): void {
+  known: Record<string, RosterCheckpoint> | undefined,
+  incoming: Record<string, RosterCheckpoint>,
+): Record<string, RosterCheckpoint> {
   if (!isCanonicalUuid(userId)) throw new Error('SECURITY_CONTACT_ACCOUNT');
-  const merged = { ...identities[userId] };
-  for (const [fingerprint, checkpoint] of Object.entries(checkpoints)) {
+  const newer = Object.entries(incoming).filter(([fingerprint, checkpoint]) => {
     if (!isDigest(fingerprint) || !isCheckpointOf(fingerprint, checkpoint)) {
       throw new Error('SECURITY_CONTACT_CHECKPOINT');
     }
-    const stored = merged[fingerprint];
+    const stored = known?.[fingerprint];
     if (stored?.version === checkpoint.version && stored.eventHash !== checkpoint.eventHash) {
       throw new Error('SECURITY_ROSTER_FORK');
     }
-    if (!stored || stored.version < checkpoint.version) merged[fingerprint] = checkpoint;
-  }
-  identities[userId] = merged;
+    return !stored || stored.version < checkpoint.version;
+  });
+  return known && !newer.length ? known : { ...known, ...Object.fromEntries(newer) };
 }
 
 const isCheckpointOf = (fingerprint: string, checkpoint: RosterCheckpoint | null | undefined) =>
@@ -219,7 +229,7 @@ export function mergeContactPins(record: ContactRecord, incoming: ByUser<Contact
 
     const trusted = trustedRosters[userId];
     const known = trusted ? [trusted, pin.checkpoint] : [pin.checkpoint];
-    mergeIdentities(identities, userId, byFingerprint(...known));
+    identities[userId] = mergeIdentities(userId, identities[userId], byFingerprint(...known));
     pins[userId] = pin;
     if (trusted?.identityFingerprint !== pin.fingerprint) trustedRosters[userId] = pin.checkpoint;
     const candidate = candidates[userId];

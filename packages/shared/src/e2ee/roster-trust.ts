@@ -117,7 +117,7 @@ export function eventCredential(event: RosterEvent, listed: ListedDevices): stri
   return event.credentialPublicKey ?? listed.get(event.targetDeviceId)?.credentialPublicKey;
 }
 
-/** What a roster has been found to say. Of a verified one, each event has the version of its place. */
+/** The hash of its first event, of version 1, comes first. */
 export interface VerifiedRoster {
   readonly checkpoint: Readonly<RosterCheckpoint>;
   readonly eventHashes: readonly string[];
@@ -150,7 +150,7 @@ export async function verifyRoster(
   return { ...verified.checkpoint };
 }
 
-/** For comparing one roster with several checkpoints: making its text again each time would take the most time. */
+/** For comparing one roster with several checkpoints, since making its text takes the most time. */
 export async function readVerifiedRoster(roster: DeviceRoster): Promise<VerifiedRoster> {
   const text = JSON.stringify(roster);
   const known = verifiedPublicRosters.get(text);
@@ -163,7 +163,7 @@ export async function readVerifiedRoster(roster: DeviceRoster): Promise<Verified
 }
 
 export function assertContinues({ checkpoint, eventHashes }: VerifiedRoster, seen: KnownRoster): void {
-  const eventHash = eventHashes.find((_, index) => index + 1 === seen.version);
+  const eventHash = eventHashes[seen.version - 1];
   if (eventHash !== undefined && eventHash !== seen.eventHash) throw new Error('SECURITY_ROSTER_FORK');
   if (checkpoint.version < seen.version || checkpoint.identityFingerprint !== seen.identityFingerprint) {
     throw new Error('SECURITY_IDENTITY_CHANGED_OR_ROLLBACK');

@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { TestAccount } from '../roster-fixture';
 import { TestRecord } from './record-fixture';
+import { TestStore } from './store-fixture';
 
 const owner = new TestAccount();
 const ownDevice = owner.add();
@@ -89,4 +90,65 @@ test('until the own genesis is confirmed, only the roster that begins with it co
   await store.run('contact_observe', { roster: owner.roster });
   await store.run('bootstrap_confirm', { eventHash });
   expect(await store.run('bootstrap_status')).toEqual({ pending: null });
+});
+
+test('all participants of a chat are judged together as each is alone, and one who is refused changes nothing', async () => {
+  const newAccount = (userId?: string) => {
+    const account = new TestAccount(userId);
+    account.add(account.add());
+    return account;
+  };
+  const [same, renewed, reset, older, damaged] = Array.from({ length: 5 }, () => newAccount());
+  const accounts = [same!, renewed!, reset!, older!, damaged!];
+  const before = accounts.map(({ roster }) => roster);
+  renewed!.rotate(renewed!.devices[0]!.id);
+  reset!.reset();
+  const { userId, events, devices } = older!.roster;
+  const after = [
+    { ...damaged!.roster, version: 7 },
+    same!.roster,
+    { userId, version: 1, events: events.slice(0, 1), devices: devices.slice(0, 1) },
+    newAccount(damaged!.userId).roster,
+    reset!.roster,
+    renewed!.roster,
+  ];
+
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const [together, alone] = [new TestStore(), new TestStore()];
+  const verdicts = [];
+  for (const rosters of [before, after, after]) {
+    const { observed } = await together.run('contact_observe_all', { rosters });
+    const each = [];
+    for (const roster of rosters) each.push(await alone.run('contact_observe', { roster }).catch(() => null));
+    expect(observed).toEqual(each);
+    expect(together.record).toEqual({ ...alone.record, id: together.record.id });
+    verdicts.push(each.map((view) => view?.status ?? 'refused').join(' '));
+  }
+  vi.useRealTimers();
+  expect(verdicts.slice(1)).toEqual(Array(2).fill('refused unverified refused refused changed unverified'));
+  expect(together.writes).toBe(2);
+
+  const targetUserIds = accounts.map((account) => account.userId);
+  const { views } = await together.run('contact_views', { targetUserIds });
+  for (const [index, targetUserId] of targetUserIds.entries()) {
+    expect(views[index]).toEqual(await alone.run('contact_view', { targetUserId }));
+  }
+});
+
+test('who is known already is looked at without a look at all other contacts', async () => {
+  const store = new TestStore();
+  const [friend, other] = [new TestAccount(), new TestAccount()];
+  for (const account of [friend, other]) account.add();
+  await store.run('contact_observe_all', { rosters: [friend.roster, other.roster] });
+  const trustedRosters = Object.defineProperty({ ...store.record.trustedRosters }, other.userId, {
+    get() {
+      throw new Error('Somebody else was looked at');
+    },
+  });
+  store.record = Object.freeze({ ...store.record, trustedRosters: Object.freeze(trustedRosters) });
+  const { checkpoint } = await store.run('contact_observe', { roster: friend.roster });
+  expect(checkpoint.version).toBe(1);
+  const { observed } = await store.run('contact_observe_all', { rosters: [friend.roster] });
+  expect(observed).toHaveLength(1);
+  expect(store.writes).toBe(1);
 });

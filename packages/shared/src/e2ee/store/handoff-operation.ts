@@ -6,9 +6,9 @@ import type { StoreOp, StoreResult, UncheckedInput } from './store-operations';
 export interface HandoffCall<Op extends StoreOp = StoreOp> {
   readonly userId: string;
   /**
-   * A working copy that is changed in place. The caller stores it only after the handler has succeeded, and never after
-   * a read-only operation. The lists, messages and events of histories are frozen: replace them instead of changing
-   * them.
+   * A working copy that is changed in place; the caller stores it only after the handler has succeeded. The lists, messages
+   * and events of histories are frozen: replace them instead of changing them. So is everything in the record when an
+   * operation only reads or observes contacts.
    */
   readonly record: CryptoRecord;
   readonly input: UncheckedInput<Op>;

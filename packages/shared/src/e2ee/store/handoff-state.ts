@@ -1,4 +1,3 @@
-import { ownEntry } from '../../values';
 import type { ArchiveStorage } from '../archive-storage';
 import type { CryptoRecord } from '../crypto-record';
 import { accountResetOperations } from './account-reset-operations';
@@ -143,20 +142,10 @@ export async function handleHandoff(
   return handler({ userId, record, input, storage });
 }
 
-/** Where everything is known already, the lists are the same ones: comparing all that is in them would take long. */
-export const hasSameContacts = (record: CryptoRecord, other: CryptoRecord): boolean =>
-  record.trustedRosters === other.trustedRosters &&
-  record.contactIdentityCheckpoints === other.contactIdentityCheckpoints &&
-  record.identityCandidates === other.identityCandidates &&
-  record.contactSecurityEvents === other.contactSecurityEvents;
-
-/** What is known of an account. Observing it changes nothing else. */
-export function observedContactState(record: CryptoRecord, userId: string): string {
-  const { trustedRosters, contactIdentityCheckpoints, identityCandidates, contactSecurityEvents } = record;
-  return JSON.stringify([
-    ownEntry(trustedRosters, userId),
-    ownEntry(contactIdentityCheckpoints, userId),
-    ownEntry(identityCandidates, userId),
-    contactSecurityEvents?.length,
-  ]);
-}
+/** All that observing contacts may change. Where nothing is new, these are the same objects as before. */
+export const observedContactState = (record: CryptoRecord): readonly unknown[] => [
+  record.trustedRosters,
+  record.contactIdentityCheckpoints,
+  record.identityCandidates,
+  record.contactSecurityEvents,
+];

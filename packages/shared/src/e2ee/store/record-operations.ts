@@ -3,13 +3,7 @@ import type { CryptoRecord } from '../crypto-record';
 import { passedCoreOps, passToCore } from './core-operations';
 import { credentialOperations } from './credential-operations';
 import { reenroll } from './device-reenrollment';
-import {
-  handleHandoff,
-  handoffOps,
-  handoffReadOps,
-  hasSameContacts,
-  observedContactState,
-} from './handoff-state';
+import { handleHandoff, handoffOps, handoffReadOps, observedContactState } from './handoff-state';
 import { proveDevice, resetIdentityOperations } from './identity-operations';
 import { localOperations } from './local-operations';
 import { pendingCommitOperations } from './pending-commits';
@@ -17,7 +11,7 @@ import { pendingSendOperations } from './pending-sends';
 import { receiveBatch } from './receive-batch';
 import { setAsideOperations } from './set-aside';
 import type { StoreCall, StoreOperation, StoreOutcome } from './store-operation';
-import type { ContactObservation, StoreResult } from './store-operations';
+import type { StoreResult } from './store-operations';
 import { assertTransferReady } from './transfer-gate';
 
 /** Allowed while other changes are pending. */
@@ -39,20 +33,6 @@ const gatedOperations = new Map<string, StoreOperation>([
 
 const HANDOFF_OPS: ReadonlySet<string> = new Set(handoffOps.filter((op) => !urgentOperations.has(op)));
 const HANDOFF_READ_OPS: ReadonlySet<string> = new Set(handoffReadOps);
-
-/**
- * Done all the time, or for every participant before each message. They change nothing in place: a copy of the record would
- * cost more for each contact that is known.
- */
-const LOOKING_OPS: ReadonlySet<string> = new Set([
-  'contact_observe',
-  'contact_observe_all',
-  'contact_view',
-  'contact_views',
-  'attachment_uploads',
-  'attachment_upload_status',
-  'deferred_send_read',
-]);
 
 /** Until the service knows the new credential, nothing may be created that others would check against it. */
 const WAITING_FOR_ROTATION: ReadonlySet<string> = new Set([
@@ -99,25 +79,24 @@ async function handOff(op: string, call: RecordCall): Promise<StoreOutcome> {
   const { userId, record, input, storage } = call;
   if (op === 'recovery_device_key' && input.deviceId !== record.id)
     throw new Error('SECURITY_RECOVERY_DEVICE');
-  const next = LOOKING_OPS.has(op) ? { ...record } : await call.openRecord();
+  const isReading = HANDOFF_READ_OPS.has(op);
+  const isObserving = op === 'contact_observe' || op === 'contact_observe_all';
+  // These are asked for all the time and change nothing in place: a copy would cost more with each contact that is known.
+  const next = isReading || isObserving ? { ...record } : await call.openRecord();
   const result = await handleHandoff(userId, next, op, input, storage);
   if (op === 'account_reset_ack') {
     const { identity } = result as StoreResult<'account_reset_ack'>;
     Object.assign(next, identity);
   }
-  const isKnownAlready = ({ targetUserId }: ContactObservation) =>
-    observedContactState(next, targetUserId) === observedContactState(record, targetUserId);
   const isUnchanged =
-    HANDOFF_READ_OPS.has(op) ||
+    isReading ||
     op === 'attachment_upload_get' ||
-    (op.startsWith('contact_observe') &&
-      (hasSameContacts(next, record) || observationsOf(result).every(isKnownAlready))) ||
+    (isObserving && hasSameContacts(record, next)) ||
     (op === 'transfer_cleanup' && !(result as StoreResult<'transfer_cleanup'>).removed.length);
   return isUnchanged ? { result } : { result, next };
 }
 
-/** The results of "contact_observe" and "contact_observe_all". */
-const observationsOf = (result: object): ContactObservation[] =>
-  'observed' in result
-    ? (result as StoreResult<'contact_observe_all'>).observed.filter((one) => one !== null)
-    : [result as ContactObservation];
+function hasSameContacts(before: CryptoRecord, after: CryptoRecord): boolean {
+  const known = observedContactState(before);
+  return observedContactState(after).every((part, index) => part === known[index]);
+}

@@ -12,6 +12,7 @@ const RESET = 'SECURITY_ACCOUNT_RESET_RESUMING';
 
 test.each([
   [bootstrapping, 'contact_observe', null],
+  [bootstrapping, 'contact_observe_all', null],
   [bootstrapping, 'contact_view', BOOTSTRAP],
   [bootstrapping, 'recovery_init', BOOTSTRAP],
   [bootstrapping, 'recovery_status', null],
@@ -19,6 +20,7 @@ test.each([
   [bootstrapping, 'device_proof', null],
   [bootstrapping, 'deferred_ack', CONFIRM],
   [transferring, 'contact_observe', CONFIRM],
+  [transferring, 'contact_observe_all', CONFIRM],
   [transferring, 'get_trust', null],
   [transferring, 'get_history', CONFIRM],
   [transferring, 'transfer_open', null],
