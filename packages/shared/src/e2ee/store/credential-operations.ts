@@ -84,8 +84,8 @@ export const credentialOperations = {
 const DAY_SECONDS = 24 * 60 * 60;
 
 /**
- * The service counts a package's lifetime from when it gets it. After a long absence nobody could use it any more, and
- * would still be given it.
+ * Whether the latest package was made more than a day ago. The service counts its lifetime from when it gets it, and would
+ * hand it out for weeks after everybody refuses it.
  */
 async function isStale(
   callCore: CallCore,

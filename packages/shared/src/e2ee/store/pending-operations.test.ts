@@ -177,6 +177,20 @@ test('one key package waits until it is published', async () => {
   expect(await store.run('pending_key_package')).toEqual({ pending: null });
 });
 
+test.each([
+  [23, true],
+  [25, false],
+])('a key package that has waited for %i hours is published: %s', async (hours, isKept) => {
+  const store = new TestStore();
+  const ttlSeconds = 30 * 86_400;
+  const { pending } = await store.run('prepare_key_package', { ttlSeconds, retainedRefs: [] });
+  const lastExpiry = Date.now() / 1000 + ttlSeconds - hours * 3600;
+  store.replies.key_package_refs = { refs: ['ref'], lastExpiry };
+  const { pending: offered } = await store.run('prepare_key_package', { ttlSeconds, retainedRefs: [] });
+  expect(offered.id === pending.id).toBe(isKept);
+  await store.run('ack_key_package', { id: offered.id });
+});
+
 test('a credential rotation goes through its phases and holds sends up meanwhile', async () => {
   const store = new TestStore();
   const place = { version: 2, previousHash: 'a'.repeat(64) };

@@ -23,7 +23,7 @@ const REQUEST_LIFETIME_MS = 570_000;
 const NONCE_BYTES = 32;
 const BINDING_LINES = 8;
 
-/** The page knows the service's time. */
+/** The page knows the service's time, and the computer's own clock may be hours off. */
 export const timeOf = ({ now }: { now?: unknown }): number => (typeof now === 'number' ? now : Date.now());
 
 const withoutPrivateKey = ({ privateKey: _, ...request }: TransferPending) => request;
