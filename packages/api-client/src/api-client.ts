@@ -1,6 +1,6 @@
 import { ApiError } from './errors';
 import { readApart } from './read-apart';
-import { type Connection, type HeaderMap, JSON_CONTENT_TYPE, openConnection, sendOnce } from './request';
+import { type Connection, type HeaderMap, JSON_CONTENT_TYPE, openConnection, sendRequest } from './request';
 import { parseResponse } from './response';
 
 /** Asks for a new access token; true when there is one and the refused request is worth sending again. */
@@ -30,7 +30,7 @@ export class ApiClient {
     const { signal } = options;
     return this.request(path, () =>
       readApart(this.baseUrl + path, (cache) =>
-        sendOnce(this, { method: 'GET', path, signal, credentials: 'include', ...cache }),
+        sendRequest(this, { method: 'GET', path, signal, credentials: 'include', ...cache }),
       ),
     );
   }
@@ -68,7 +68,7 @@ export class ApiClient {
   private write<T>(method: string, path: string, body: unknown): Promise<T> {
     const text = body === undefined ? undefined : JSON.stringify(body);
     return this.request(path, () =>
-      sendOnce(this, { method, path, headers: JSON_CONTENT_TYPE, body: text, credentials: 'include' }),
+      sendRequest(this, { method, path, headers: JSON_CONTENT_TYPE, body: text, credentials: 'include' }),
     );
   }
 

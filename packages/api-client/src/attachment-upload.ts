@@ -5,7 +5,14 @@ import {
 } from '@nadri/shared/attachments/upload-limits';
 import { ApiError } from './errors';
 import { putPresignedPart } from './presigned-part';
-import { FILE_LIMIT_MS, JSON_CONTENT_TYPE, type RequestTarget, segment, sendForm, sendOnce } from './request';
+import {
+  FILE_LIMIT_MS,
+  JSON_CONTENT_TYPE,
+  type RequestTarget,
+  segment,
+  sendForm,
+  sendRequest,
+} from './request';
 import { parseResponse } from './response';
 import { retryUpload } from './retry-upload';
 
@@ -144,7 +151,7 @@ async function uploadInParts(
     return answer;
   } catch (error) {
     // Without the caller's signal: after a cancellation this request has to go out all the same.
-    await sendOnce(target, { method: 'DELETE', path: upload }).catch(() => {});
+    await sendRequest(target, { method: 'DELETE', path: upload }).catch(() => {});
     throw error;
   }
 }
@@ -157,7 +164,7 @@ async function postJson<T>(
   limitMs?: number,
 ): Promise<T> {
   return parseResponse(
-    await sendOnce(target, {
+    await sendRequest(target, {
       method: 'POST',
       path,
       headers: JSON_CONTENT_TYPE,
@@ -222,7 +229,7 @@ async function relayPart(
   part: Blob,
   signal: AbortSignal,
 ): Promise<string> {
-  const response = await sendOnce(target, {
+  const response = await sendRequest(target, {
     method: 'PUT',
     path,
     headers: { 'Content-Type': 'application/octet-stream' },

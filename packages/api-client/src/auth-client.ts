@@ -1,7 +1,7 @@
 import type { LegalDocument } from '@nadri/shared/legal/legal-documents';
 import { ApiClient } from './api-client';
 import { or, readAnswer } from './reading';
-import { type Connection, type HeaderMap, JSON_CONTENT_TYPE, sendOnce } from './request';
+import { type Connection, type HeaderMap, JSON_CONTENT_TYPE, sendRequest } from './request';
 import { parseResponse } from './response';
 import { type LegalStatus, legalCatalog, legalStatus, type User, user } from './user-records';
 
@@ -14,7 +14,7 @@ export interface AuthTokens {
 }
 
 export interface RegistrationAnswer extends AuthTokens {
-  verificationEmailSent: boolean;
+  verificationEmailSent?: boolean;
 }
 
 export interface RefreshOptions {
@@ -95,7 +95,7 @@ export class AuthClient extends ApiClient {
   }
 
   private postOnce(path: string, body: unknown, headers: HeaderMap, limitMs?: number): Promise<Response> {
-    return sendOnce(this, {
+    return sendRequest(this, {
       method: 'POST',
       path,
       headers: { ...JSON_CONTENT_TYPE, ...headers },

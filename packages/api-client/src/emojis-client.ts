@@ -1,5 +1,5 @@
 import { ApiClient } from './api-client';
-import { type HeaderMap, sendOnce } from './request';
+import { type HeaderMap, sendRequest } from './request';
 import { parseResponse } from './response';
 
 export interface CatalogEmoji {
@@ -18,7 +18,7 @@ export interface EmojiCatalog {
 
 export class EmojisClient extends ApiClient {
   async getEmojis(etag?: string): Promise<EmojiCatalog> {
-    const response = await sendOnce(this, {
+    const response = await sendRequest(this, {
       method: 'GET',
       path: '/emojis',
       headers: etag ? { 'If-None-Match': etag } : {},

@@ -1,4 +1,5 @@
-import { SILENCE_LIMIT_MS, unlessSilent } from './unless-silent';
+import { askingAgain } from './asking-again';
+import { type Fetch, SILENCE_LIMIT_MS, unlessSilent } from './unless-silent';
 
 export type HeaderMap = Record<string, string>;
 
@@ -43,41 +44,14 @@ function silenceLimitMs({ method, body }: SingleRequest): number {
   return !body || typeof body === 'string' ? WRITING_LIMIT_MS : FILE_LIMIT_MS;
 }
 
-/** Reading changes nothing: what got no response for so long is asked for once more, as the response may be lost. */
-const ASK_AGAIN_MS = 10_000;
-
-/** Resolves with whichever response comes first. */
-async function askAgain(ask: (signal: AbortSignal) => Promise<Response>): Promise<Response> {
-  const attempts = [new AbortController(), new AbortController()] as const;
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const attempt = async (own: AbortController, other: AbortController) => {
-    const response = await ask(own.signal);
-    other.abort();
-    return response;
-  };
-  const again = new Promise<Response>((resolve, reject) => {
-    timer = setTimeout(() => attempt(attempts[1], attempts[0]).then(resolve, reject), ASK_AGAIN_MS);
-  });
-  try {
-    return await Promise.race([attempt(...attempts), again]);
-  } catch (error) {
-    for (const one of attempts) one.abort();
-    throw error;
-  } finally {
-    clearTimeout(timer);
-  }
-}
-
-/** Sends a request that may change something exactly once, whatever the answer. */
-export async function sendOnce(target: RequestTarget, request: SingleRequest): Promise<Response> {
+/** Whatever the response, nothing that may change something is sent a second time. */
+export async function sendRequest(target: RequestTarget, request: SingleRequest): Promise<Response> {
   const { path, headers, limitMs = silenceLimitMs(request), ...init } = request;
   if (DOT_SEGMENT.test(path.split('?')[0]!)) throw new Error('Invalid request path');
   const { baseUrl, connection } = target;
-  const fetch = unlessSilent((url, options) => connection.fetch(url, options), limitMs);
-  const send = (signal = request.signal) =>
-    fetch(baseUrl + path, { ...init, signal, headers: { ...target.headers, ...headers } });
-  if (request.method !== 'GET' || request.limitMs !== undefined) return send();
-  return askAgain((own) => send(request.signal ? AbortSignal.any([request.signal, own]) : own));
+  const send: Fetch = (url, options) => connection.fetch(url, options);
+  const fetch = unlessSilent(request.method === 'GET' ? askingAgain(send) : send, limitMs);
+  return fetch(baseUrl + path, { ...init, headers: { ...target.headers, ...headers } });
 }
 
 /** Sends a form, whose content type with its boundary only the HTTP layer can name. */
@@ -91,7 +65,7 @@ export function sendForm(
     Object.entries(target.headers).filter(([name]) => name.toLowerCase() !== 'content-type'),
   );
   const { baseUrl, connection } = target;
-  return sendOnce({ baseUrl, headers, connection }, { method: 'POST', path, body: form, signal });
+  return sendRequest({ baseUrl, headers, connection }, { method: 'POST', path, body: form, signal });
 }
 
 export function fileForm(file: Blob): FormData {

@@ -1,6 +1,6 @@
 import { RequestTimeoutError } from './errors';
 
-type Fetch = (url: string, init: RequestInit) => Promise<Response>;
+export type Fetch = (url: string, init: RequestInit) => Promise<Response>;
 
 /** For what is read: a connection can end unnoticed. */
 export const SILENCE_LIMIT_MS = 60_000;

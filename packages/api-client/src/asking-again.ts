@@ -1,0 +1,35 @@
+import type { Fetch } from './unless-silent';
+
+const ASK_AGAIN_AFTER_MS = 10_000;
+
+/**
+ * For requests that only read: the response may be lost while others get through, so after some time without one the
+ * service is asked once more. Whichever response comes first counts, and the other request is given up.
+ */
+export const askingAgain =
+  (fetch: Fetch): Fetch =>
+  async (url, init) => {
+    const ask = (options: { cache?: 'no-store' } = {}) => {
+      const end = new AbortController();
+      const signal = init.signal ? AbortSignal.any([init.signal, end.signal]) : end.signal;
+      return { end, response: fetch(url, { ...init, ...options, signal }) };
+    };
+    const first = ask();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const isLate = new Promise<null>((resolve) => {
+      timer = setTimeout(resolve, ASK_AGAIN_AFTER_MS, null);
+    });
+    const response = await Promise.race([first.response, isLate]).finally(() => clearTimeout(timer));
+    if (response) return response;
+
+    // Page engines let it wait for the first one unless it goes past their cache.
+    const requests = [first, ask({ cache: 'no-store' })];
+    const answered = await Promise.any(
+      requests.map(async (request) => {
+        await request.response;
+        return request;
+      }),
+    ).catch(() => first);
+    for (const request of requests) if (request !== answered) request.end.abort();
+    return answered.response;
+  };
