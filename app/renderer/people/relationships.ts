@@ -76,11 +76,11 @@ export class Relationships implements AccountPart {
     await this.services.refreshChats();
   };
 
-  async addContact(userId: string): Promise<ContactStatus> {
+  async addContact(userId: string): Promise<ContactStatus | undefined> {
     return this.setContact(userId, (await this.services.usersApi.addContact(userId)).status);
   }
 
-  async declineContact(userId: string): Promise<ContactStatus> {
+  async declineContact(userId: string): Promise<ContactStatus | undefined> {
     return this.setContact(userId, (await this.services.usersApi.declineContact(userId)).status);
   }
 
@@ -98,7 +98,7 @@ export class Relationships implements AccountPart {
     });
   }
 
-  private setContact(userId: string, contactStatus: ContactStatus): ContactStatus {
+  private setContact(userId: string, contactStatus: ContactStatus | undefined): ContactStatus | undefined {
     const known: Relationship | undefined = this.cache.get(userId);
     if (known) this.cache.set({ ...known, contactStatus });
     return contactStatus;

@@ -59,7 +59,7 @@ function Profile({ userId, voiceChannelName, onClose }: ShownProfile & { onClose
   );
   const { value: profile, error, reload } = useLoaded(load);
   const adding = useAction();
-  const [changedStatus, setChangedStatus] = useState<ContactStatus | null>(null);
+  const [changedStatus, setChangedStatus] = useState<ContactStatus>();
   const add = () => adding.run(async () => setChangedStatus(await relationships.addContact(userId)));
   if (error) {
     return (

@@ -72,6 +72,9 @@ test.each<[string, Outcome[], string, boolean[]]>([
   await vi.advanceTimersByTimeAsync(20 * SECOND);
   expect(await shown).toBe(expected);
   expect(connection.isGivenUp()).toEqual(isGivenUp);
+  // Otherwise page engines let it wait for the first one.
+  const [, repeat] = connection.fetch.mock.calls;
+  if (repeat) expect(repeat[1]).toMatchObject({ cache: 'no-store' });
   expect(vi.getTimerCount()).toBe(0);
 });
 

@@ -3,6 +3,7 @@ import type { LinkPreview } from '@nadri/shared/e2ee/link-preview';
 import type { Attachment } from './attachment-upload';
 import {
   amount,
+  boolean,
   flag,
   id,
   listIn,
@@ -11,6 +12,7 @@ import {
   oneOf,
   optional,
   or,
+  partial,
   type Read,
   type Reader,
   record,
@@ -57,7 +59,8 @@ const listedChat = {
   /** The partner of a direct chat. */
   directUserId: optional(id),
   directUserLastSeen: optional(or(lastSeen, null)),
-  canAddToGroup: optional(flag),
+  /** Only false forbids it. */
+  canAddToGroup: optional(boolean),
   cryptoMode: optional(chatMode),
   /** Null for protected chats: the service cannot read them. */
   lastMessagePreview: textOrNull,
@@ -74,13 +77,7 @@ export interface Chat extends Read<typeof chat> {}
 
 /** What the service made of a change to a chat's entry; the page knows the rest itself. */
 export const changedEntry = or(
-  record({
-    pinnedAt: optional(timeOrNull),
-    scrollPinnedAt: optional(timeOrNull),
-    mutedUntil: optional(timeOrNull),
-    muteIndefinitely: optional(flag),
-    muted: optional(flag),
-  }),
+  record(partial({ pinnedAt: timeOrNull, scrollPinnedAt: timeOrNull, ...muteFields })),
   {},
 );
 
@@ -231,10 +228,10 @@ export interface DraftChange<Value = unknown> {
 
 const requestState = {
   id,
-  // What else becomes of a request is the service's own.
-  status: or(oneOf('pending', 'rejected'), 'accepted'),
+  /** "pending", "rejected", or what else the service has done with it. */
+  status: text,
   resolvedAt: timeOrNull,
-} as const;
+};
 
 /** What the list of all requests says of each. */
 export const listedRequest = record(requestState);

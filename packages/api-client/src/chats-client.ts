@@ -32,7 +32,18 @@ import {
   reactions,
   relationship,
 } from './chat-records';
-import { flag, id, listOf, optional, type Read, readAnswer, record } from './reading';
+import {
+  anything,
+  flag,
+  id,
+  listOf,
+  optional,
+  or,
+  type Read,
+  readAnswer,
+  record,
+  validTime,
+} from './reading';
 import { type Connection, fileForm, type HeaderMap, query, segment, sendForm } from './request';
 import { parseResponse } from './response';
 
@@ -48,6 +59,8 @@ export interface SendMessageOptions {
 }
 
 const created = record({ chatId: id });
+/** The edit is done, whatever the service says of it. */
+const edited = or(record({ editedAt: optional(validTime), mentions: anything }), {});
 const withReactions = record({ reactions });
 type ReactionsAnswer = Read<typeof withReactions>;
 
@@ -209,13 +222,14 @@ export class ChatsClient extends ApiClient {
     mentions?: Mention[],
     contentFormat?: ContentFormat,
     linkPreviewDisabled?: boolean,
-  ): Promise<{ editedAt: string; mentions: Mention[] } & Partial<MessageRecord>> {
-    return this.patch(messagePath(chatId, messageId), {
+  ): Promise<{ editedAt?: string; mentions?: unknown }> {
+    const request = this.patch(messagePath(chatId, messageId), {
       text,
       mentions: nonEmpty(mentions),
       contentFormat,
       linkPreviewDisabled,
     });
+    return readAnswer(edited, request);
   }
 
   deleteMessage(chatId: string, messageId: string): Promise<unknown> {

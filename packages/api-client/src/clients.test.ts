@@ -7,6 +7,7 @@ import {
   createMessagesClient,
   createUsersClient,
 } from './index';
+import type { Connection } from './request';
 import { RecordingService } from './testing/recording-service';
 
 let service: RecordingService;
@@ -149,4 +150,109 @@ test('the emoji catalogue is fetched only when it changed', async () => {
   service.respond = () => ({ headers: { ETag: '"2"' }, body: { emojis: [{ emoji: '🙂' }] } });
   expect(await emojis.getEmojis()).toEqual({ emojis: [{ emoji: '🙂' }], etag: '"2"' });
   expect(service.requests[1]?.headers['if-none-match']).toBeUndefined();
+});
+
+const auth = (connection: Connection) => createAuthClient('', {}, connection);
+const users = (connection: Connection) => createUsersClient('', {}, connection);
+const chats = (connection: Connection) => createChatsClient('', {}, connection);
+const communities = (connection: Connection) => createCommunitiesClient('', {}, connection);
+
+const names = { username: 'anna', firstName: 'Анна', lastName: null, phone: null };
+const profile = { id: 'anna', ...names, displayNameMode: 'username', avatarUrl: '/a' };
+const request = {
+  ...{ id: 'r', direction: 'incoming', status: 'approved', createdAt: '2026-01-01T00:00:00.000Z' },
+  ...{ senderUserId: 'anna', recipientUserId: 'boris', chatId: 'c' },
+};
+const pair = { counterpartUserId: 'anna', canMessage: true, canSendRequest: false };
+const channel = { id: 'h', name: 'общий', type: 'text', chatId: 'c' };
+const role = { name: 'Гид', color: null, permissions: [], mentionable: false };
+const access = { serverUrl: 'wss://rooms', participantToken: 't' };
+const having = (members: object) => expect.objectContaining(members);
+
+/** Other services may leave out what ours always sends, and know more choices. */
+test.each<[string, (one: Connection) => Promise<unknown>, answer: unknown, read?: unknown]>([
+  ['the account', (one) => auth(one).me(), { id: 'a', email: 'a@b' }, having({ id: 'a', email: 'a@b' })],
+  ['the profile', (one) => users(one).getProfile(), profile],
+  ['a saved profile', (one) => users(one).updateProfile(names), profile],
+  ['a new picture', (one) => users(one).uploadAvatar(new Blob([])), profile],
+  ['no picture', (one) => users(one).removeAvatar(), profile],
+  ['another form of names', (one) => users(one).getProfile(), { ...profile, displayNameMode: 'initials' }],
+  ['another privacy setting', (one) => users(one).getPrivacySettings(), { callPermission: 'friends' }],
+  ['a search that finds nobody', (one) => users(one).searchUsers('anna'), {}, { users: [] }],
+  ['somebody new', (one) => users(one).checkContact('a'), { status: null }],
+  ['another decision about somebody', (one) => users(one).checkContact('a'), { status: 'muted' }, {}],
+  [
+    'an accepted request',
+    (one) => chats(one).acceptConversationRequest('r'),
+    { ...request, canMessage: true },
+    having({ ...request, canMessage: true }),
+  ],
+  [
+    'what is between two people',
+    (one) => chats(one).getConversationRelationshipState('anna'),
+    { ...pair, requests: [request] },
+    { ...pair, requests: [having(request)] },
+  ],
+  [
+    'the requests',
+    (one) => chats(one).listConversationRequests(),
+    { requests: [{ id: 'r', status: 'pending', resolvedAt: null }] },
+  ],
+  ['a pinned chat', (one) => chats(one).pinChat('c'), { pinnedAt: null }],
+  ['an edited message', (one) => chats(one).editMessage('c', 'm', 'да'), null, {}],
+  [
+    'a new community',
+    (one) => communities(one).createCommunity({ name: 'Клуб', description: null }),
+    { community: { id: 'k' } },
+    { community: having({ id: 'k' }) },
+  ],
+  [
+    'a new category',
+    (one) => communities(one).createCategory('k', { name: 'Всё' }),
+    { category: { id: 'g' } },
+    { category: having({ id: 'g' }) },
+  ],
+  [
+    'a new channel',
+    (one) => communities(one).createChannel('k', { name: 'зал', type: 'voice', categoryId: null }),
+    { channel: { id: 'h' } },
+    { channel: having({ id: 'h' }) },
+  ],
+  [
+    'a new role',
+    (one) => communities(one).createRole('k', role),
+    { role: { id: 'r' } },
+    { role: having({ id: 'r' }) },
+  ],
+  [
+    'a new invitation',
+    (one) => communities(one).createInvite('k'),
+    { invite: { url: 'https://a/invite/t' } },
+  ],
+  [
+    'another kind of invitation',
+    (one) => communities(one).getInvitePreview('t'),
+    { invite: { kind: 'club', name: 'Клуб', memberCount: 2 } },
+    { invite: having({ kind: 'community', name: 'Клуб' }) },
+  ],
+  [
+    'a channel in which nothing is allowed',
+    (one) => communities(one).getCommunity('k'),
+    { community: { id: 'k', channels: [channel], currentMember: {} } },
+    { community: having({ channels: [having({ ...channel, effectivePermissions: [] })] }) },
+  ],
+  [
+    'a channel that follows its category',
+    (one) => communities(one).getChannelPermissionOverrides('k', 'h'),
+    { overrides: [] },
+    { overrides: [], syncState: 'synced' },
+  ],
+  [
+    'a voice channel in which everybody may speak, and no more',
+    (one) => communities(one).getVoiceAccess('h'),
+    access,
+    { ...access, canPublish: true, canPublishCamera: false, canPublishScreenShare: false },
+  ],
+])('the least that a service may say: %s', async (_, ask, answer, read = answer) => {
+  expect(await ask({ fetch: async () => Response.json(answer) })).toEqual(read);
 });

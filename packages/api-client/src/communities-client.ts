@@ -4,7 +4,6 @@ import {
   type ChannelNotificationOverride,
   type Community,
   type CommunityBan,
-  type CommunityCategory,
   type CommunityChannel,
   type CommunityCurrentMember,
   type CommunityMember,
@@ -12,8 +11,6 @@ import {
   type CommunityRole,
   type CommunityRolePolicy,
   type CommunitySummary,
-  category,
-  channel,
   channelNotifications,
   community,
   communityBan,
@@ -28,24 +25,11 @@ import {
   permissionDetail,
   permissionOverride,
   permissions,
-  role,
   rolePolicy,
   type VoiceAccess,
   voiceAccess,
 } from './community-records';
-import {
-  id,
-  listIn,
-  listOf,
-  oneOf,
-  optional,
-  or,
-  type Read,
-  readAnswer,
-  record,
-  string,
-  text,
-} from './reading';
+import { id, listIn, listOf, optional, or, type Read, readAnswer, record, string, text } from './reading';
 import { type Connection, fileForm, type HeaderMap, segment, sendForm } from './request';
 import { parseResponse } from './response';
 
@@ -74,17 +58,22 @@ const acceptedInvite = record({
 });
 export type AcceptedInvite = Read<typeof acceptedInvite>;
 
+/** Whether a channel follows its category: one without rules of its own needn't say so. */
+const syncState = (value: unknown) => (value === undefined || value === 'synced' ? 'synced' : 'custom');
+
 const pinnedChannels = record({ channelIds: listOf(id) });
 type PinnedChannels = Read<typeof pinnedChannels>;
+
+/** What was just created. Refused for a missing detail, it would be created a second time. */
+const created = record({ id, name: text });
+type Created = Read<typeof created>;
+
 const members = record({ members: listOf(communityMember) });
 
 export class CommunitiesClient extends ApiClient {
-  createCommunity(fields: {
-    name: string;
-    description: string | null;
-  }): Promise<{ community: CommunitySummary }> {
+  createCommunity(fields: { name: string; description: string | null }): Promise<{ community: Created }> {
     const request = this.post('/communities', { ...fields, cryptoMode: 'e2ee_enrolling' });
-    return readAnswer(record({ community: communitySummary }), request);
+    return readAnswer(record({ community: created }), request);
   }
 
   getCommunities(): Promise<{ communities: CommunitySummary[] }> {
@@ -174,8 +163,11 @@ export class CommunitiesClient extends ApiClient {
     return this.patch(`${communityPath(communityId)}/pinned-channels/reorder`, { channelIds });
   }
 
-  createCategory(communityId: string, fields: { name: string }): Promise<{ category: CommunityCategory }> {
-    return readAnswer(record({ category }), this.post(`${communityPath(communityId)}/categories`, fields));
+  createCategory(communityId: string, fields: { name: string }): Promise<{ category: Created }> {
+    return readAnswer(
+      record({ category: created }),
+      this.post(`${communityPath(communityId)}/categories`, fields),
+    );
   }
 
   updateCategory(communityId: string, categoryId: string, changes: { name: string }): Promise<unknown> {
@@ -202,10 +194,10 @@ export class CommunitiesClient extends ApiClient {
     return this.put(`${categoryPath(communityId, categoryId)}/permission-overrides`, override);
   }
 
-  createChannel(communityId: string, fields: ChannelCreation): Promise<{ channel: CommunityChannel }> {
+  createChannel(communityId: string, fields: ChannelCreation): Promise<{ channel: Created }> {
     const protection = fields.type === 'text' ? { cryptoMode: 'e2ee_enrolling' } : {};
     const path = `${communityPath(communityId)}/channels`;
-    return readAnswer(record({ channel }), this.post(path, { ...fields, ...protection }));
+    return readAnswer(record({ channel: created }), this.post(path, { ...fields, ...protection }));
   }
 
   updateChannel(
@@ -225,11 +217,8 @@ export class CommunitiesClient extends ApiClient {
     communityId: string,
     channelId: string,
   ): Promise<{ overrides: PermissionOverride[]; syncState: 'synced' | 'custom' }> {
-    const overrides = record({
-      overrides: listOf(permissionOverride),
-      syncState: or(oneOf('synced'), 'custom'),
-    });
-    return readAnswer(overrides, this.get(`${channelPath(communityId, channelId)}/permission-overrides`));
+    const rules = record({ overrides: listOf(permissionOverride), syncState });
+    return readAnswer(rules, this.get(`${channelPath(communityId, channelId)}/permission-overrides`));
   }
 
   updateChannelPermissionOverride(
@@ -272,8 +261,8 @@ export class CommunitiesClient extends ApiClient {
     communityId: string,
     options: { targetChannelId?: string | null } = {},
   ): Promise<{ invite: { url: string } }> {
-    const created = record({ invite: record({ url: id }) });
-    return readAnswer(created, this.post(`${communityPath(communityId)}/invites`, options));
+    const request = this.post(`${communityPath(communityId)}/invites`, options);
+    return readAnswer(record({ invite: record({ url: id }) }), request);
   }
 
   getInvitePreview(token: string): Promise<{ invite: InviteDetails }> {
@@ -296,8 +285,8 @@ export class CommunitiesClient extends ApiClient {
     return readAnswer(rolePolicy, this.get(`${communityPath(communityId)}/roles`));
   }
 
-  createRole(communityId: string, fields: RoleFields): Promise<{ role: CommunityRole }> {
-    return readAnswer(record({ role }), this.post(`${communityPath(communityId)}/roles`, fields));
+  createRole(communityId: string, fields: RoleFields): Promise<{ role: Created }> {
+    return readAnswer(record({ role: created }), this.post(`${communityPath(communityId)}/roles`, fields));
   }
 
   updateRole(communityId: string, roleId: string, changes: Partial<RoleFields>): Promise<unknown> {

@@ -26,10 +26,10 @@ import { person } from './user-records';
 const permission = id as Reader<CommunityPermission>;
 export const permissions = listIn(permission);
 
-export const category = record({ id, name: text, position: amount });
+const category = record({ id, name: text, position: amount });
 export interface CommunityCategory extends Read<typeof category> {}
 
-export const channel = record({
+const channel = record({
   id,
   communityId: text,
   name: text,
@@ -86,7 +86,7 @@ export const channelNotifications = record({
 });
 export interface ChannelNotificationOverride extends Read<typeof channelNotifications> {}
 
-export const role = record({
+const role = record({
   id,
   name: text,
   color: textOrNull,
@@ -167,8 +167,7 @@ export interface InviteDetails extends Read<typeof inviteDetails> {}
 export const voiceAccess = record({
   serverUrl: id,
   participantToken: id,
-  /** False means listening only. */
-  /** Without a word about it, everybody may speak. */
+  /** Only false means listening only. */
   canPublish: or(boolean, true),
   canPublishCamera: flag,
   canPublishScreenShare: flag,

@@ -96,6 +96,12 @@ type Members<Of extends Readers> = {
   [Name in keyof Of as undefined extends Read<Of[Name]> ? never : Name]: Read<Of[Name]>;
 } & { [Name in keyof Of as undefined extends Read<Of[Name]> ? Name : never]?: Read<Of[Name]> };
 
+/** The same members, each of which may be absent. */
+export const partial = <Of extends Readers>(members: Of) =>
+  Object.fromEntries(Object.entries(members).map(([name, read]) => [name, optional(read)])) as {
+    [Name in keyof Of]: Sure<Read<Of[Name]> | undefined>;
+  };
+
 /** Of no use when one of its members is. Further members stay as they are. */
 export const record = <Of extends Readers>(members: Of): Reader<Members<Of>> => {
   const readers = Object.entries(members);

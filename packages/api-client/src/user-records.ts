@@ -4,9 +4,11 @@ import {
   id,
   listIn,
   listOf,
+  nullable,
   oneOf,
   optional,
   or,
+  partial,
   type Read,
   type Reader,
   record,
@@ -20,8 +22,11 @@ import {
 export const person = { id, displayName: text, avatarUrl: textOrNull };
 
 /** The signed-in user's own decision about another user. */
-export const contactStatus = or(oneOf('active', 'declined', 'blocked'), null);
-export type ContactStatus = Read<typeof contactStatus>;
+const contactDecision = nullable(oneOf('active', 'declined', 'blocked'));
+export type ContactStatus = Read<typeof contactDecision>;
+
+/** Absent when this version doesn't know the decision: nobody is asked to decide again. */
+export const contact = record({ status: optional(contactDecision) });
 
 export const publicProfile = record({
   ...person,
@@ -31,64 +36,64 @@ export const publicProfile = record({
   email: optional(textOrNull),
   phone: optional(textOrNull),
   isSelf: flag,
-  contactStatus,
+  contactStatus: or(contactDecision, null),
   canMessage: optional(flag),
-  canAddToGroup: optional(flag),
+  /** Only false forbids it. */
+  canAddToGroup: optional(boolean),
 });
 export interface PublicProfile extends Read<typeof publicProfile> {}
 
-/** The signed-in account. */
-export const user = record({
-  ...person,
-  email: id,
-  name: text,
-  username: textOrNull,
-  firstName: textOrNull,
-  lastName: textOrNull,
-  displayNameMode: or(oneOf('username', 'firstName', 'lastName'), 'fullName'),
-  phone: textOrNull,
-  phoneNormalized: textOrNull,
-  avatarAttachmentId: textOrNull,
-  emailVerifiedAt: timeOrNull,
-});
-export interface User extends Read<typeof user> {}
+/**
+ * For choices that are saved together with others. One that only a newer service knows goes back to it as it came: a
+ * default in its place would undo what the user has chosen.
+ */
+const savedChoice = <Choice extends string>() => id as Reader<Choice>;
 
-/** The rest of the account may be missing, and must not be blanked where it is known. */
-export const ownProfile = record({
+export type DisplayNameMode = 'username' | 'firstName' | 'lastName' | 'fullName';
+
+const profile = {
   id,
   username: textOrNull,
   firstName: textOrNull,
   lastName: textOrNull,
   phone: textOrNull,
-  displayNameMode: or(oneOf('username', 'firstName', 'lastName'), 'fullName'),
+  displayNameMode: or(savedChoice<DisplayNameMode>(), 'fullName'),
   avatarUrl: textOrNull,
-  email: optional(id),
-  name: optional(text),
-  displayName: optional(text),
-  phoneNormalized: optional(textOrNull),
-  avatarAttachmentId: optional(textOrNull),
-  emailVerifiedAt: optional(timeOrNull),
-});
-/** The signed-in user as the profile's requests answer it. */
+};
+
+const restOfAccount = {
+  email: id,
+  name: text,
+  displayName: text,
+  phoneNormalized: textOrNull,
+  avatarAttachmentId: textOrNull,
+  emailVerifiedAt: timeOrNull,
+};
+
+/** The signed-in account. */
+export const user = record({ ...profile, ...restOfAccount });
+export interface User extends Read<typeof user> {}
+
+/** What the service answers when the profile is read or changed: not always the whole account. */
+export const ownProfile = record({ ...profile, ...partial(restOfAccount) });
 export interface OwnProfile extends Read<typeof ownProfile> {}
-export type DisplayNameMode = User['displayNameMode'];
 
 export type Visibility = 'everyone' | 'contacts' | 'nobody';
-/** One that only a newer service knows goes back to it as it is: another would open to everybody what is closed. */
-const visibility = id as Reader<Visibility>;
+const visibility = savedChoice<Visibility>();
 
-export const privacySettings = record({
-  contactVisibility: optional(visibility),
-  nameVisibility: optional(visibility),
-  lastSeenVisibility: optional(visibility),
-  messagePermission: optional(visibility),
-  groupInvitePermission: optional(visibility),
-  communityInvitePermission: optional(visibility),
-  voiceChannelInvitePermission: optional(visibility),
-  voiceProfileVisibility: optional(visibility),
-  callPermission: optional(visibility),
-});
-export type PrivacySettings = Required<Read<typeof privacySettings>>;
+const allPrivacySettings = {
+  contactVisibility: visibility,
+  nameVisibility: visibility,
+  lastSeenVisibility: visibility,
+  messagePermission: visibility,
+  groupInvitePermission: visibility,
+  communityInvitePermission: visibility,
+  voiceChannelInvitePermission: visibility,
+  voiceProfileVisibility: visibility,
+  callPermission: visibility,
+};
+export const privacySettings = record(partial(allPrivacySettings));
+export type PrivacySettings = { [Name in keyof typeof allPrivacySettings]: Visibility };
 
 const legalDocument = {
   code: id,

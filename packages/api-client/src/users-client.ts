@@ -1,9 +1,9 @@
 import { ApiClient } from './api-client';
-import { listOf, type Read, readAnswer, record } from './reading';
+import { listIn, type Read, readAnswer, record } from './reading';
 import { type Connection, fileForm, type HeaderMap, segment, sendForm } from './request';
 import { parseResponse } from './response';
 import {
-  contactStatus,
+  contact,
   type OwnProfile,
   ownProfile,
   type PrivacySettings,
@@ -17,7 +17,6 @@ export type ProfileChanges = Partial<
   Pick<User, 'username' | 'firstName' | 'lastName' | 'phone' | 'displayNameMode'>
 >;
 
-const contact = record({ status: contactStatus });
 type ContactAnswer = Read<typeof contact>;
 
 export class UsersClient extends ApiClient {
@@ -55,7 +54,7 @@ export class UsersClient extends ApiClient {
   }
 
   searchUsers(text: string): Promise<{ users: PublicProfile[] }> {
-    const found = record({ users: listOf(publicProfile) });
+    const found = record({ users: listIn(publicProfile) });
     return readAnswer(found, this.get(`/users/search?q=${encodeURIComponent(text)}`));
   }
 
