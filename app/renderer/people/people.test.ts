@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import type { RealtimeEventName } from '../core/realtime-events';
 import { People } from './people';
@@ -39,6 +39,25 @@ test('somebody who begins a conversation is shown as present', async () => {
   listed.onlineUserIds = ['anna'];
   list.setState({ chats: [{ directUserId: 'anna' }] });
   await vi.waitFor(() => expect([...people.state.getState().onlineUserIds]).toEqual(['anna']));
+});
+
+test('one lost list does not make everybody look absent, and nobody asks for it once the account is closed', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { people, realtime } = connection(Promise.resolve({ onlineUserIds: ['anna'] }));
+  realtime.presenceList.mockRejectedValueOnce(new Error('operation has timed out'));
+  const stop = people.start();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([...people.state.getState().onlineUserIds]).toEqual(['anna']);
+  expect(realtime.presenceList).toHaveBeenCalledTimes(2);
+  stop();
+
+  realtime.presenceList.mockRejectedValue(new Error('operation has timed out'));
+  const stopAgain = people.start();
+  await vi.advanceTimersByTimeAsync(1_000);
+  stopAgain();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(realtime.presenceList).toHaveBeenCalledTimes(3);
 });
 
 test('typing ends with a stop, with going offline, and with the connection', () => {

@@ -9,8 +9,8 @@ export interface PeopleState {
   readonly typingUsers: Readonly<Record<string, readonly string[]>>;
 }
 
-/** A service that everybody has just come back to may not answer in time. */
-const ASK_AGAIN_MS = 15_000;
+/** Everybody asks at once when the service is back, and it may not answer all of them in time. */
+const ASK_AGAIN_AFTER_MS = 15_000;
 
 const NOBODY: PeopleState = { onlineUserIds: new Set(), typingUsers: {} };
 
@@ -29,14 +29,14 @@ export class People implements AccountPart {
   readonly state = createStore<PeopleState>(() => NOBODY);
   /** Who came or went after the list was requested: newer than the list. */
   private changedWhileListing: Map<string, boolean> | null = null;
-  private retry: ReturnType<typeof setTimeout> | undefined;
+  private nextTry: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly services: PeopleServices) {}
 
   start(): () => void {
     const { realtime, userId, list } = this.services;
     const clear = () => {
-      clearTimeout(this.retry);
+      clearTimeout(this.nextTry);
       this.changedWhileListing = null;
       this.state.setState(NOBODY);
     };
@@ -73,13 +73,13 @@ export class People implements AccountPart {
   }
 
   private async readPresence(): Promise<void> {
-    clearTimeout(this.retry);
+    clearTimeout(this.nextTry);
     const changed = new Map<string, boolean>();
     this.changedWhileListing = changed;
     const answer = await this.services.realtime.presenceList().catch(() => null);
     if (changed !== this.changedWhileListing) return;
     if (!answer) {
-      this.retry = setTimeout(() => void this.readPresence(), ASK_AGAIN_MS);
+      this.nextTry = setTimeout(() => void this.readPresence(), ASK_AGAIN_AFTER_MS);
       return;
     }
     this.changedWhileListing = null;
