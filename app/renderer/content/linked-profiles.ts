@@ -1,4 +1,4 @@
-import type { PublicProfile } from '@nadri/api-client';
+import { ApiError, type PublicProfile } from '@nadri/api-client';
 import { LimitedRequests } from './limited-requests';
 
 export interface ProfileLinkClient {
@@ -38,11 +38,20 @@ export class LinkedProfiles {
   }
 
   private async request(key: string): Promise<LinkedProfile> {
-    const answer = await this.requests.run(() => this.client.getByUsername(key)).catch(() => null);
-    const profile = answer ?? this.peek(key) ?? null;
-    this.known.set(key, { profile, askAgainAt: Date.now() + (answer ? RENEW_AFTER_MS : RETRY_AFTER_MS) });
+    const next = await this.requests
+      .run(() => this.client.getByUsername(key))
+      .then(
+        (profile) => ({ profile, askAgainAt: Date.now() + RENEW_AFTER_MS }),
+        (error) => {
+          // Without a connection the last one is better than none.
+          const isGone = error instanceof ApiError && error.status === 404;
+          const profile = isGone ? null : (this.peek(key) ?? null);
+          return { profile, askAgainAt: Date.now() + RETRY_AFTER_MS };
+        },
+      );
+    this.known.set(key, next);
     this.pending.delete(key);
-    return profile;
+    return next.profile;
   }
 }
 

@@ -1,5 +1,6 @@
 import type { ChatParticipant, Mention } from '@nadri/api-client';
 import { expect, test } from 'vitest';
+import { applyMarkdownFormat, type MarkdownFormat } from './composer-editing';
 import {
   findMentionTrigger,
   insertMention,
@@ -90,6 +91,25 @@ test.each([
   const after = marked.replace('|', '');
   const rebased = rebaseMentions(before, after, mentions, marked.indexOf('|'));
   expect(rebased.map(({ start, length }) => after.slice(start, start + length))).toEqual(kept);
+});
+
+/** Mentions are the words that begin with "@"; the selection is what stands between "|". */
+test.each<[MarkdownFormat, string, string]>([
+  ['bold', 'привет |@anna| и @boris', 'привет **@anna** и @boris'],
+  ['bold', '**|@anna и @anna|**', '@anna и @anna'],
+  ['ordered', '|@anna\n@boris|', '1. @anna\n2. @boris'],
+])('%s keeps the mentions in %j', (format, marked, expected) => {
+  const text = marked.replaceAll('|', '');
+  const {
+    from,
+    to,
+    text: inserted,
+  } = applyMarkdownFormat(text, marked.indexOf('|'), marked.lastIndexOf('|') - 1, format);
+  const after = text.slice(0, from) + inserted + text.slice(to);
+  expect(after).toBe(expected);
+  const mentionsIn = (value: string) =>
+    [...value.matchAll(/@\w+/g)].map(({ 0: word, index }) => mention(index, word.length));
+  expect(rebaseMentions(text, after, mentionsIn(text), from + inserted.length)).toEqual(mentionsIn(after));
 });
 
 test('trimming moves mentions and drops those it cuts', () => {

@@ -144,17 +144,17 @@ function commonSuffixLength(first: string, second: string, limit: number): numbe
   return length;
 }
 
-/** Formatting replaces a text by the same words with signs around them. */
-function samePlace(word: string, removed: string, at: number, inserted: string): number | undefined {
-  const placesIn = (text: string) => {
-    const places: number[] = [];
-    for (let place = text.indexOf(word); place >= 0; place = text.indexOf(word, place + word.length))
-      places.push(place);
-    return places;
-  };
-  const before = placesIn(removed);
-  const after = placesIn(inserted);
-  return before.length === after.length ? after[before.indexOf(at)] : undefined;
+/** Where a word is after the text around it was formatted: the same words, with signs between them. */
+function placeAfterFormatting(
+  word: string,
+  place: number,
+  before: string,
+  after: string,
+): number | undefined {
+  const parts = after.split(word);
+  if (parts.length !== before.split(word).length) return undefined;
+  const partsAhead = before.slice(0, place).split(word).length;
+  return parts.slice(0, partsAhead).join(word).length;
 }
 
 /**
@@ -177,9 +177,11 @@ export function rebaseMentions(
   const inserted = after.slice(prefix, after.length - suffix);
   return mentions.flatMap((mention) => {
     const { start, length } = mention;
-    if (start + length <= prefix) return [mention];
+    const end = start + length;
+    if (end <= prefix) return [mention];
     if (start >= changeEnd) return [{ ...mention, start: start + after.length - before.length }];
-    const place = samePlace(before.slice(start, start + length), removed, start - prefix, inserted);
+    if (start < prefix || end > changeEnd) return [];
+    const place = placeAfterFormatting(before.slice(start, end), start - prefix, removed, inserted);
     return place === undefined ? [] : [{ ...mention, start: prefix + place }];
   });
 }
