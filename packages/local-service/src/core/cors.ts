@@ -39,7 +39,15 @@ export function corsRules(configured: readonly string[]): CorsRules {
       'X-Crypto-Nonce',
       'X-Crypto-Signature',
     ],
-    exposedHeaders: ['ETag', 'Date', 'Age', 'Content-Length', 'Content-Range', 'Accept-Ranges'],
+    exposedHeaders: [
+      'ETag',
+      'Date',
+      'Age',
+      'Content-Length',
+      'Content-Range',
+      'Accept-Ranges',
+      'X-Nadri-Sequence',
+    ],
     maxAge: 600,
   };
 }

@@ -2,7 +2,7 @@ import { promisify } from 'node:util';
 import { constants, gzip } from 'node:zlib';
 import cors from '@fastify/cors';
 import multipart from '@fastify/multipart';
-import fastify, { type FastifyInstance, type FastifyRequest } from 'fastify';
+import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
 import type { CorsRules } from './cors';
 import { badRequest, HttpError, unauthorized } from './http-error';
 import type { Caller, Sessions } from './sessions';
@@ -107,6 +107,12 @@ export function callerOf(request: FastifyRequest): Caller {
 /** Where the caller reaches the service, which need not be where it listens. */
 export function originOf(request: FastifyRequest): string {
   return `${request.protocol}://${request.host}`;
+}
+
+/** Answers 304 to whoever has the answer with this tag already. */
+export function unlessKnown<T>(request: FastifyRequest, reply: FastifyReply, tag: string, answer: () => T) {
+  reply.header('ETag', tag);
+  return request.headers['if-none-match'] === tag ? reply.code(304).send() : answer();
 }
 
 /** A part of the path, such as an id. */

@@ -1,6 +1,7 @@
 import type { Family } from '../service';
 import { accountResetSchema, registerAccountResetRoutes } from './account-reset';
 import { registerAdmissionRoutes } from './admission-routes';
+import { AnswerNames } from './answer-names';
 import { Archives, archiveSchema } from './archives';
 import { Backups, backupSchema, registerBackupRoutes } from './backups';
 import { ChatAccess } from './chat-access';
@@ -57,6 +58,7 @@ export const crypto: Family = {
     const keyPackages = new KeyPackages(database, clock);
     const admissions = new ResetAdmissions(database, rosters, groups);
     const states = new ChatStates(clock, chats, rosters, groups, keyPackages, admissions);
+    const names = new AnswerNames(database, clock, groups, admissions);
     const log = new EventLog(database);
     const welcomes = new Welcomes(database, clock, groups, log, keyPackages);
     const encrypted = new EncryptedObjects(database, clock, objects);
@@ -82,7 +84,7 @@ export const crypto: Family = {
     registerDeviceRoutes(http, database, rosters, proofs, groups);
     registerDeviceMark(http, rosters, groups, keyPackages, welcomes, transfers, backups, upkeepMarks);
     registerAdmissionRoutes(http, access, proofs, rosters, groups, keyPackages, welcomes);
-    registerEnrollmentRoutes(http, database, chats, access, groups, states);
+    registerEnrollmentRoutes(http, database, chats, access, groups, states, names);
     registerNotificationPolicy(http, timeline, chats, access);
     registerEventRoutes(http, database, access, proofs, groups, log, events, encrypted);
     registerEncryptedObjectRoutes(http, objects, access, encrypted);

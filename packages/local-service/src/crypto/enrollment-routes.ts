@@ -10,6 +10,8 @@ import type { ChatDirectory } from '../chats/chat-directory';
 import type { Database } from '../core/database';
 import { Fields } from '../core/fields';
 import { badRequest, conflict, forbidden, HttpError } from '../core/http-error';
+import { unlessKnown } from '../core/http-server';
+import type { AnswerNames } from './answer-names';
 import type { ChatAccess } from './chat-access';
 import type { ChatStates } from './chat-state';
 import { type Group, type Groups, policyOf } from './groups';
@@ -26,18 +28,26 @@ export function registerEnrollmentRoutes(
   access: ChatAccess,
   groups: Groups,
   states: ChatStates,
+  names: AnswerNames,
 ): void {
   const path = '/crypto/chats/:chatId';
 
   // A client learns here that its chat is lost, and then drops what it had prepared for it.
-  http.get(`${path}/rosters`, async (request) => groups.chatRosters(access.reader(request).chat));
+  http.get(`${path}/rosters`, async (request, reply) => {
+    const { chat } = access.reader(request);
+    return unlessKnown(request, reply, names.rosters(chat), () => groups.chatRosters(chat));
+  });
 
   http.get(`${path}/state`, async (request, reply) => {
     const { chat } = access.reader(request);
     const group = groups.find(chat.id);
     // Clients would take an empty object for a state.
     if (!group) return reply.code(204).send();
-    return states.describe(chat, group, capabilitiesOf(request));
+    const capabilities = capabilitiesOf(request);
+    reply.header('X-Nadri-Sequence', group.sequence);
+    return unlessKnown(request, reply, names.state(chat, group, capabilities), () =>
+      states.describe(chat, group, capabilities),
+    );
   });
 
   http.post(`${path}/enrollment/claim`, async (request) => {

@@ -404,6 +404,65 @@ describe('members', () => {
   });
 });
 
+it('names rosters and states by all that they say, and sends none again that is unchanged', async () => {
+  const vera = await newDevice(0);
+  const chatId = await createGroupChat(boris, vera);
+  const own = inChat(anna, chatId);
+  await own.begin();
+  const capabilities = { 'X-Nadri-Crypto-Capabilities': 'ready-devices-v1,deferred-history-v1' };
+  const known = { rosters: { tag: '', text: '' }, state: { tag: '', text: '' } };
+  /** Whether the answers differ from those of the last look, and whether the service sends any of them again. */
+  const look = async () => {
+    const found = { isChanged: false, isSent: false };
+    for (const what of ['rosters', 'state'] as const) {
+      const path = `${own.path}/${what}`;
+      const { tag, text } = known[what];
+      const named = await anna.client.get(path, { ...capabilities, 'If-None-Match': tag });
+      const { body, headers } = await anna.client.get(path, capabilities);
+      if (what === 'state') {
+        expect(named.headers.get('X-Nadri-Sequence')).toBe(String(body.sequence));
+        delete body.sequence;
+      }
+      known[what] = { tag: headers.get('ETag')!, text: JSON.stringify(body) };
+      const isChanged = known[what].text !== text;
+      if (isChanged) expect(named.status).toBe(200);
+      found.isChanged ||= isChanged;
+      found.isSent ||= named.status !== 304;
+    }
+    return found;
+  };
+  await look();
+  await own.setPolicy('deferred_history_v1');
+  expect(await look()).toMatchObject({ isChanged: true });
+
+  const steps: [string, () => unknown][] = [
+    ['a new member', () => own.admit(boris)],
+    ['keys of somebody outside', () => vera.publishKeyPackage(60)],
+    [
+      'their end',
+      () => {
+        clockOffset = 120_000;
+      },
+    ],
+    ['another history key', () => boris.publishHistoryKey()],
+    ['a new device', () => boris.admitSibling()],
+    ['renewed keys', async () => own.post(await own.commit('update'))],
+    ['somebody who leaves', () => boris.client.post(`/chats/${chatId}/leave`)],
+    ['their device', () => own.remove(boris)],
+    ['new keys of somebody outside', () => vera.publishKeyPackage()],
+    ['their admission', () => own.admit(vera)],
+  ];
+  for (const [name, step] of steps) {
+    await step();
+    expect(await look(), name).toEqual({ isChanged: true, isSent: true });
+    expect(await look(), name).toEqual({ isChanged: false, isSent: false });
+  }
+  expect((await own.post(await own.message())).status).toBe(200);
+  expect(await look()).toEqual({ isChanged: false, isSent: false });
+  const named = { 'If-None-Match': known.rosters.tag };
+  expect((await boris.client.get(`${own.path}/rosters`, named)).status).toBe(403);
+});
+
 describe('encrypted files', () => {
   const upload = (device: CryptoDevice, path: string, bytes: Buffer) => {
     const form = new FormData();

@@ -46,6 +46,12 @@ export interface GroupMember {
   leafExpiresAt: number | null;
 }
 
+export interface Participants {
+  readers: string[];
+  /** Who may read the chat no more. */
+  former: string[];
+}
+
 export type ChatRoster = DeviceRoster & { canRead: boolean };
 
 const SELF = 'self:';
@@ -112,13 +118,18 @@ export class Groups {
    * All users whose devices matter in the chat. Former participants stay in the list permanently: without them nobody
    * could remove their devices or read what they wrote.
    */
-  chatRosters(chat: ChatRow): ChatRoster[] {
-    const readers = this.chats.readers(chat.id);
+  participants(chatId: string): Participants {
+    const readers = this.chats.readers(chatId);
+    const present = new Set(readers);
     const accounts = this.database.all<{ userId: string }>(
       'SELECT userId FROM groupAccounts WHERE groupKey = ?',
-      chat.id,
+      chatId,
     );
-    const former = accounts.map(({ userId }) => userId).filter((userId) => !readers.includes(userId));
+    return { readers, former: accounts.map(({ userId }) => userId).filter((userId) => !present.has(userId)) };
+  }
+
+  chatRosters(chat: ChatRow): ChatRoster[] {
+    const { readers, former } = this.participants(chat.id);
     const rosters = [
       ...readers.map((userId) => ({ ...this.rosters.read(userId), canRead: true })),
       ...former.map((userId) => ({ ...this.rosters.read(userId), canRead: false })),

@@ -4,7 +4,7 @@ import { LEGAL_TEXTS } from '@nadri/shared/legal/legal-texts';
 import type { FastifyReply } from 'fastify';
 import { Fields } from '../core/fields';
 import { notFound } from '../core/http-error';
-import { pathPart } from '../core/http-server';
+import { pathPart, unlessKnown } from '../core/http-server';
 import type { Family } from '../service';
 import { registerAccountPages } from './account-pages';
 import { loadEmojiCatalog } from './emojis';
@@ -21,10 +21,9 @@ export const publicPages: Family = {
     registerAccountPages(http);
 
     const { emojis, etag } = loadEmojiCatalog();
-    http.get('/emojis', everybody, async (request, reply) => {
-      reply.header('ETag', etag);
-      return request.headers['if-none-match'] === etag ? reply.code(304).send() : { emojis };
-    });
+    http.get('/emojis', everybody, async (request, reply) =>
+      unlessKnown(request, reply, etag, () => ({ emojis })),
+    );
 
     const fetcher: PreviewFetcher = settings.previewFetcher ?? publicFetch;
     http.get('/chats/link-preview', async (request) => {
