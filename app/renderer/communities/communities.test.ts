@@ -102,6 +102,7 @@ let service: FakeService;
 let communities: Communities;
 let stop: () => void;
 const onOpenCommunityGone = vi.fn();
+const onChatsLeft = vi.fn();
 
 function start(): void {
   communities = new Communities({
@@ -113,6 +114,7 @@ function start(): void {
     isBeingRead: (chatId) => chatId === 'chat-general',
     opensChannelByItself: () => true,
     onOpenCommunityGone,
+    onChatsLeft,
   });
   stop = communities.start();
 }
@@ -278,7 +280,9 @@ it('goes on to the next community when the user leaves one', async () => {
   service.stored = [community('city', 'square')];
   service.emit('community:removed', { communityId: 'club' });
   answer();
+  expect(onChatsLeft).not.toHaveBeenCalled();
   await left;
+  expect(onChatsLeft).toHaveBeenCalledWith(['chat-general', 'chat-photos']);
   expect(onOpenCommunityGone).not.toHaveBeenCalled();
   expect(state().selectedCommunityId).toBe('city');
 });

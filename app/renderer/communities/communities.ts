@@ -66,6 +66,8 @@ export interface CommunitiesServices {
   opensChannelByItself(): boolean;
   /** The open community was deleted, or the user removed from it. */
   onOpenCommunityGone(): void;
+  /** The user has left these chats by leaving or deleting their community. */
+  onChatsLeft(chatIds: readonly string[]): void;
 }
 
 const EMPTY: CommunitiesState = {
@@ -553,8 +555,10 @@ export class Communities implements AccountPart {
   /** After leaving or deleting a community the next one opens. */
   private async end(communityId: string, request: () => Promise<unknown>): Promise<void> {
     this.leaving.add(communityId);
+    const channels = this.state.getState().records[communityId]?.channels ?? [];
     try {
       await request();
+      this.services.onChatsLeft(channels.map(({ chatId }) => chatId));
       this.drop(communityId);
       await this.list.run();
     } finally {

@@ -51,6 +51,7 @@ export class CryptoTransport extends Facade<ChatParts> {
   readonly beginDirect = method(this.parts.enrollment, 'beginDirect');
   readonly resumeEnrollment = method(this.parts.enrollment, 'resumeEnrollment');
   readonly admitBeforeLeaving = method(this.parts.enrollment, 'admitBeforeLeaving');
+  readonly noteLeft = method(this.parts.enrollment, 'noteLeft');
 
   // Reading
   readonly protectedAmong = method(this.parts.histories, 'protectedAmong');

@@ -18,11 +18,13 @@ function openAccount(count: number) {
   const parts = {
     link: {
       identity: async () => ({ id: 'laptop' }),
+      now: Date.now,
       coordination: new CryptoCoordination(),
       services: { storage },
       store: {
         deferred_send: async () => ({ deferred: null }),
         set_aside_chats: async () => ({ chatIds: [] }),
+        forget_left_groups: async () => ({ done: true }),
       },
       withMetadataSnapshot: (step: () => unknown) => step(),
     },

@@ -52,6 +52,7 @@ export class GroupUpkeep {
   ): Promise<{ waiting: MaintenanceNotice[]; isComplete: boolean }> {
     this.attachments.finishInterruptedUpload();
     const chats = await this.log.groups.recoveryChats();
+    await this.forgetLeftGroups(chats);
     const orderly = await this.orderlyGroups(chats);
     const waiting: MaintenanceNotice[] = [];
     try {
@@ -92,6 +93,15 @@ export class GroupUpkeep {
     }
     orderly.save();
     return { waiting, isComplete };
+  }
+
+  private async forgetLeftGroups(chats: readonly RecoveryChat[]): Promise<void> {
+    const chatIds = chats.map(({ chatId }) => chatId);
+    try {
+      await this.link.store.forget_left_groups({ chatIds, now: this.link.now() });
+    } catch (error) {
+      console.warn('[crypto] the groups that the user has left stay for now', error);
+    }
   }
 
   /** The chats that have something to deliver. */

@@ -17,6 +17,7 @@ const OPERATIONS = [
   'beginDirect',
   'resumeEnrollment',
   'admitBeforeLeaving',
+  'noteLeft',
   'send',
   'sendAttachments',
   'action',

@@ -143,6 +143,7 @@ export function openAccount(
     isBeingRead: chats.isVisible,
     opensChannelByItself: () => navigation.state.getState().layout !== 'phone',
     onOpenCommunityGone: navigation.leaveCommunities,
+    onChatsLeft: (chatIds) => void protectedChats.noteLeft(chatIds).catch(() => {}),
   });
   const relationships = new Relationships({
     chatsApi,

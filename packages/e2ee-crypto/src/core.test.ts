@@ -270,6 +270,27 @@ describe('a group', () => {
     await second.run('join', { chatId, welcome, sequence: 2, expectedEpoch: 2 });
   });
 
+  it('is forgotten but for its place, and starts again with a new welcome', async () => {
+    const [creator, second] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
+    const { bytes } = await creator.run('send', { chatId, payload: {} });
+    const place = await second.run('get_checkpoint', { chatId });
+    await second.run('forget_group', { chatId, identity: 'b' });
+    const forgotten = JSON.parse(second.state).groups[chatId];
+    expect(await second.run('get_checkpoint', { chatId })).toEqual({ ...place, removed: true });
+    expect((await second.run('members', { chatId })).members).toHaveLength(1);
+    delete forgotten.removed;
+    const asBefore = JSON.stringify({ ...JSON.parse(second.state), groups: { [chatId]: forgotten } });
+    const read = { op: 'receive', state: asBefore, chatId, bytes, sequence: 2, expectedEpoch: 1 };
+    expect(await invokeCore(read)).toEqual({ error: 'message_rejected' });
+
+    const keyPackage = await second.keyPackage();
+    const { welcome } = await creator.run('refresh_member', { chatId, keyPackage, targetDeviceId: 'b' });
+    await second.run('join', { chatId, welcome, sequence: 3, expectedEpoch: 2 });
+    const again = await creator.run('send', { chatId, payload: { back: true } });
+    const { payload } = await second.run('receive', { chatId, bytes: again.bytes, sequence: 4 });
+    expect(payload).toEqual({ back: true });
+  });
+
   it('ends for a removed device and starts again with a new welcome', async () => {
     const [creator, second] = (await sharedGroup(chatId, ['a', 'b'])) as [TestDevice, TestDevice];
     const { commit } = await creator.run('remove_member', { chatId, targetDeviceId: 'b' });

@@ -219,6 +219,16 @@ export function createCore(primitives: Primitives) {
     );
   }
 
+  /** With nobody in it but this device. */
+  async function newGroup(device: DeviceState, request: Fields, groupId: string): Promise<ClientState> {
+    const { publicPackage, privatePackage } = await makeKeyPackage(
+      device,
+      textField(request, 'identity'),
+      CREATOR_LIFETIME_SECONDS,
+    );
+    return createGroup(utf8(groupId), publicPackage, privatePackage, [], suite, clientConfig);
+  }
+
   /** Puts a group that took in a commit or a welcome back into its entry. */
   function storeNewEpoch(group: StoredGroup, state: ClientState): void {
     checkMembership(state.ratchetTree);
@@ -467,16 +477,22 @@ export function createCore(primitives: Primitives) {
       const existing = device.groups.get(chatId);
       ensure(!existing || existing.removed, 'group_exists');
       const groupId = randomUuid();
-      const { publicPackage, privatePackage } = await makeKeyPackage(
-        device,
-        textField(request, 'identity'),
-        CREATOR_LIFETIME_SECONDS,
-      );
-      const state = await createGroup(utf8(groupId), publicPackage, privatePackage, [], suite, clientConfig);
+      const state = await newGroup(device, request, groupId);
       const group: StoredGroup = { groupId, epoch: 0, seq: 0, count: 0, joinedAt: Date.now(), mls: '' };
       storeNewEpoch(group, state);
       device.groups.set(chatId, group);
       return { groupId };
+    },
+
+    /**
+     * Leaves nothing of a group but where this device was in it, as if it had been removed. Every version can read that: an
+     * empty group stands for the former one.
+     */
+    async forget_group(device, request) {
+      const group = groupOf(device, request);
+      group.mls = groups.encode(await newGroup(device, request, group.groupId));
+      group.removed = true;
+      return {};
     },
 
     add_member(device, request) {

@@ -7,7 +7,8 @@ async function leaveTwice(cryptoMode: string, admitBeforeLeaving: () => Promise<
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const chatsApi = { leaveGroup: vi.fn(async () => {}) };
   const list = { cryptoMode: async () => cryptoMode };
-  const leave = createLeaveGroup({ chatsApi, list, protectedChats: { admitBeforeLeaving } });
+  const noteLeft = vi.fn(async () => {});
+  const leave = createLeaveGroup({ chatsApi, list, protectedChats: { admitBeforeLeaving, noteLeft } });
   const seen: unknown[] = [];
   for (let click = 0; click < 2; click++) {
     const leaving = leave('chat').then(
@@ -16,6 +17,7 @@ async function leaveTwice(cryptoMode: string, admitBeforeLeaving: () => Promise<
     );
     await vi.advanceTimersByTimeAsync(20_000);
     seen.push(await leaving, chatsApi.leaveGroup.mock.calls.length);
+    expect(noteLeft).toHaveBeenCalledTimes(chatsApi.leaveGroup.mock.calls.length);
   }
   vi.useRealTimers();
   return seen;

@@ -1,10 +1,11 @@
 import { UserError } from '../../core/user-error';
+import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { isOverSoon } from '../../e2ee/queues';
 
 interface LeavingServices {
   readonly chatsApi: { leaveGroup(chatId: string): Promise<unknown> };
   readonly list: { cryptoMode(chatId: string): Promise<string> };
-  readonly protectedChats: { admitBeforeLeaving(chatId: string): Promise<boolean> };
+  readonly protectedChats: Pick<ProtectedChats, 'admitBeforeLeaving' | 'noteLeft'>;
 }
 
 /** Others are let in within seconds, if they can be. */
@@ -35,5 +36,7 @@ export function createLeaveGroup({ chatsApi, list, protectedChats }: LeavingServ
       }
     }
     await chatsApi.leaveGroup(chatId);
+    // If this fails, its keys only stay longer than they have to.
+    await protectedChats.noteLeft([chatId]).catch(() => {});
   };
 }

@@ -8,4 +8,5 @@ export const quietPage = {
   isBeingRead: () => false,
   opensChannelByItself: () => true,
   onOpenCommunityGone() {},
+  onChatsLeft() {},
 } satisfies Partial<CommunitiesServices>;

@@ -128,6 +128,11 @@ export class Enrollment {
     return this.goesOnWithoutUser(chatId);
   }
 
+  /** The user has left these chats, and may come back. */
+  async noteLeft(chatIds: readonly string[]): Promise<void> {
+    await this.link.store.chats_left({ chatIds, now: this.link.now() });
+  }
+
   private async goesOnWithoutUser(chatId: string): Promise<boolean> {
     const rosters = await this.log.rosters.chatRosters(chatId);
     const state = await this.log.groups.groupState(chatId);

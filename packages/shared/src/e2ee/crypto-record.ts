@@ -231,6 +231,13 @@ export interface RetiredIdentity extends DeviceIdentity {
   secret: DeviceFields & { state?: string };
 }
 
+export interface LeftChat {
+  /** Milliseconds since 1970. */
+  leftAt: number;
+  /** The last event that this device has taken in. */
+  sequence: number;
+}
+
 /** All protected data that this installation stores for one account. */
 export interface CryptoRecord extends DeviceIdentity, DeviceFields, HistoryRecord, ContactRecord {
   /** The state of the MLS core. */
@@ -241,6 +248,8 @@ export interface CryptoRecord extends DeviceIdentity, DeviceFields, HistoryRecor
   /** Stored but not shown. */
   withheldMessages?: ByChat<ApplicationEvent[]>;
   initialSends?: ByChat<InitialSend>;
+  /** The user has left them on this device, which is still to forget their groups. */
+  leftChats?: ByChat<LeftChat>;
   draftPayloads?: ByChat<{ clientEventId: string; payload: ApplicationPayload }>;
   /** Where drafts were stored before they had a file of their own. */
   draftJournal?: Record<string, unknown>;

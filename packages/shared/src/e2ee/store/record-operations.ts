@@ -5,6 +5,7 @@ import { credentialOperations } from './credential-operations';
 import { reenroll } from './device-reenrollment';
 import { handleHandoff, handoffOps, handoffReadOps, observedContactState } from './handoff-state';
 import { proveDevice, resetIdentityOperations } from './identity-operations';
+import { leftGroupOperations } from './left-groups';
 import { localOperations } from './local-operations';
 import { pendingCommitOperations } from './pending-commits';
 import { pendingSendOperations } from './pending-sends';
@@ -23,6 +24,7 @@ const gatedOperations = new Map<string, StoreOperation>([
   ['device_proof', proveDevice],
   ...Object.entries({
     ...credentialOperations,
+    ...leftGroupOperations,
     ...localOperations,
     ...pendingCommitOperations,
     ...pendingSendOperations,

@@ -339,6 +339,11 @@ export interface StoreOperations {
   /** Those of the chats that this device knows as protected. */
   protected_chats(input: { chatIds: readonly string[] }): Promise<{ chatIds: string[] }>;
 
+  /** The user has left them; `now` is the service's time. */
+  chats_left(input: { chatIds: readonly string[]; now: number }): Promise<{ noted: true }>;
+  /** `chatIds` are all chats that the user is in. */
+  forget_left_groups(input: { chatIds: readonly string[]; now: number }): Promise<{ done: true }>;
+
   // Messages on their way out
 
   /** Encrypts without storing anything. */
