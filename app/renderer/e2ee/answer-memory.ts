@@ -1,88 +1,106 @@
-type Answers = Map<string, Promise<unknown>>;
+interface Answer {
+  readonly response: Promise<unknown>;
+  /** On the monotonic clock. */
+  readonly askedAt: number;
+}
 
-/** A step may wait for its user, who changes things meanwhile. */
-const LONGEST_SNAPSHOT_MS = 10_000;
-const CHAT_PATH = /^\/crypto\/chats\/[^/?]+\/(?:rosters|state|reset-admissions)$/;
+/** By path. */
+export type Answers = ReadonlyMap<string, Answer>;
+
+/** A step may wait for its user, or for its turn, and things change meanwhile. */
+const LONGEST_MEMORY_MS = 10_000;
+const CHAT_PATH = /^\/(?:chats\/[^/?]+|crypto\/chats\/[^/?]+\/(?:rosters|state|reset-admissions))$/;
 /** Of the account itself. */
 const ACCOUNT_PATH =
   /^\/crypto\/(?:devices|transfers|welcomes|key-packages\/available|recovery(?:\/chats|\/device-keys)?|self\/(?:state|drafts|welcomes))$/;
 
+const isOld = ({ askedAt }: Answer): boolean => performance.now() - askedAt > LONGEST_MEMORY_MS;
+
 /** What the service has said during a step, which then asks for it only once. */
 export abstract class AnswerMemory {
-  /** Of chats. */
-  operationMetadata: Answers | undefined;
-  private metadataOperations = 0;
-  private metadataTakenAt = 0;
-  private accountSnapshot: { answers: Answers; takenAt: number } | undefined;
+  private ofChats: Map<string, Answer> | undefined;
+  private ofAccount: Map<string, Answer> | undefined;
+  private steps = 0;
 
-  /** Within the step, the service is asked once for the rosters, the state and the reset admissions of a chat. */
+  /** Within the step, the service is asked once for a chat, its rosters, its state and its reset admissions. */
   async withMetadataSnapshot<T>(step: () => Promise<T>): Promise<T> {
-    this.metadataOperations++;
-    const created = this.metadataOperations === 1 ? new Map<string, Promise<unknown>>() : undefined;
-    // Two operations at a time could give each other old responses: both continue without.
-    this.operationMetadata = created;
-    this.metadataTakenAt = performance.now();
+    this.steps++;
     try {
-      return await step();
+      // Two steps at a time could give each other old responses: both continue without.
+      return await this.remember(this.steps === 1 ? new Map() : undefined, step);
     } finally {
-      this.metadataOperations--;
-      if (this.operationMetadata === created) this.operationMetadata = undefined;
-      created?.clear();
+      this.steps--;
     }
   }
 
-  /** The same for a step that may be a part of another one, whose answers it then shares. It takes them from no other. */
-  async withinSnapshot<T>(step: () => Promise<T>): Promise<T> {
-    if (this.metadataOperations || this.operationMetadata) return step();
-    const created: Answers = new Map();
-    this.operationMetadata = created;
-    this.metadataTakenAt = performance.now();
+  /** The same for what is often a part of such a step, and then uses what that one has read. */
+  withinSnapshot<T>(step: () => Promise<T>): Promise<T> {
+    return this.steps || this.ofChats ? step() : this.remember(new Map(), step);
+  }
+
+  private async remember<T>(answers: Map<string, Answer> | undefined, step: () => Promise<T>): Promise<T> {
+    this.ofChats = answers;
     try {
       return await step();
     } finally {
-      if (this.operationMetadata === created) this.operationMetadata = undefined;
+      if (this.ofChats === answers) this.ofChats = undefined;
     }
   }
 
   /** Within the step, what the service knows of the account is asked for once, until this object changes something. */
   async withAccountSnapshot<T>(step: () => Promise<T>): Promise<T> {
-    this.accountSnapshot = { answers: new Map(), takenAt: performance.now() };
+    this.ofAccount = new Map();
     try {
       return await step();
     } finally {
-      this.accountSnapshot = undefined;
+      this.ofAccount = undefined;
     }
+  }
+
+  /** Whether responses about chats are kept just now. */
+  get remembersChats(): boolean {
+    return this.ofChats !== undefined;
+  }
+
+  /** Whether the step has asked for this path lately, and nothing has changed since. */
+  isAsked(path: string): boolean {
+    const answer = this.answersFor(path)?.get(path);
+    return !!answer && !isOld(answer);
   }
 
   /** What was read may be out of date: it is asked for again. */
   forgetAnswers(): void {
-    this.operationMetadata?.clear();
-    this.accountSnapshot?.answers.clear();
+    this.ofChats?.clear();
+    this.ofAccount?.clear();
   }
 
   /** What the step has read of chats, for `recallAnswers` if the request that comes next changes nothing. */
-  get chatAnswers(): ReadonlyMap<string, Promise<unknown>> {
-    return new Map(this.operationMetadata);
+  get chatAnswers(): Answers {
+    return new Map(this.ofChats);
   }
 
-  recallAnswers(answers: ReadonlyMap<string, Promise<unknown>>): void {
-    const now = performance.now();
-    if (now - this.metadataTakenAt > LONGEST_SNAPSHOT_MS) this.metadataTakenAt = now;
-    else for (const [path, answer] of answers) this.operationMetadata?.set(path, answer);
+  recallAnswers(answers: Answers): void {
+    for (const [path, answer] of answers) this.ofChats?.set(path, answer);
   }
 
-  /** Where the response to a request for this path is kept, if it is. */
-  protected answersFor(path: string): Answers | undefined {
-    if (CHAT_PATH.test(path)) return this.operationMetadata;
-    return ACCOUNT_PATH.test(path) ? this.accountAnswers : undefined;
-  }
-
-  private get accountAnswers(): Answers | undefined {
-    const snapshot = this.accountSnapshot;
-    if (snapshot && performance.now() - snapshot.takenAt > LONGEST_SNAPSHOT_MS) {
-      snapshot.answers.clear();
-      snapshot.takenAt = performance.now();
+  /** The response to a request for this path, from memory if it was asked for in this step. */
+  protected async askOnce<T>(path: string, ask: () => Promise<T>): Promise<T> {
+    const answers = this.answersFor(path);
+    if (!answers) return ask();
+    let answer = answers.get(path);
+    if (!answer || isOld(answer)) {
+      const asked = { response: ask(), askedAt: performance.now() };
+      answers.set(path, asked);
+      asked.response.catch(() => {
+        if (answers.get(path) === asked) answers.delete(path);
+      });
+      answer = asked;
     }
-    return snapshot?.answers;
+    return structuredClone((await answer.response) as T);
+  }
+
+  private answersFor(path: string): Map<string, Answer> | undefined {
+    if (CHAT_PATH.test(path)) return this.ofChats;
+    return ACCOUNT_PATH.test(path) ? this.ofAccount : undefined;
   }
 }

@@ -152,7 +152,7 @@ test('one operation asks for the rosters once until it changes something; two at
     await transport.request('GET', path);
     expect(fetch).toHaveBeenCalledTimes(5);
   });
-  expect(transport.operationMetadata).toBeUndefined();
+  expect(transport.remembersChats).toBe(false);
 });
 
 test('the store is asked again while a send or commit is half done, for what has to wait for it', async () => {

@@ -208,21 +208,10 @@ export class DeviceLink extends AnswerMemory {
     proof = false,
     expectedIdentity?: DeviceIdentity,
   ): Promise<Answer> {
-    if (method !== 'GET' && !HARMLESS_PATH.test(path)) this.forgetAnswers();
-    const cache = method === 'GET' && this.answersFor(path);
-    if (!cache) {
-      return this.requestUncached<Answer>(method, path, body, proof, expectedIdentity);
-    }
-    let pending = cache.get(path);
-    if (!pending) {
-      const started = this.requestUncached(method, path, body, proof, expectedIdentity);
-      pending = started;
-      cache.set(path, started);
-      started.catch(() => {
-        if (cache.get(path) === started) cache.delete(path);
-      });
-    }
-    return structuredClone(await pending) as Answer;
+    const ask = () => this.requestUncached<Answer>(method, path, body, proof, expectedIdentity);
+    if (method === 'GET') return this.askOnce(path, ask);
+    if (!HARMLESS_PATH.test(path)) this.forgetAnswers();
+    return ask();
   }
 
   /** With a proof that it comes from this device. */

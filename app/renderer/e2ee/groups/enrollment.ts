@@ -3,7 +3,8 @@ import {
   DirectEnrollmentPending,
   thisDeviceWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
-import { type CryptoWelcome, chatPath, memberDevices } from '../chat-records';
+import type { StoreResult } from '@nadri/shared/e2ee/store/store-operations';
+import { chatPath, memberDevices } from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import { runInOrder } from '../queues';
 import type { GroupLog } from './group-log';
@@ -27,12 +28,7 @@ export interface DirectEnrollment {
 /** To keep the chat in order, to send the first message if it still waits, or because another send follows. */
 type EnrollmentPurpose = 'upkeep' | 'first message' | 'send';
 
-/** What was asked for a first message that has just been written, on a device that has its keys on the service. */
-interface Beginning {
-  chat: Promise<EnrollingChat>;
-  welcomes: Promise<CryptoWelcome[]>;
-  answers: ReadonlyMap<string, Promise<unknown>>;
-}
+type InitialSend = NonNullable<StoreResult<'get_initial_send'>['initial']>;
 
 /** Sets up the protection of chats. */
 export class Enrollment {
@@ -42,10 +38,20 @@ export class Enrollment {
   ) {}
 
   /** Starts or goes on with the protected chat with a user; its first message is safe even when this fails. */
-  async beginDirect(
+  beginDirect(
     participantUserId: string,
     textSource: string,
-    { contentFormat = 'plain', messageData, messageId }: Omit<MessageDetails, 'draftVersion'> = {},
+    details: Omit<MessageDetails, 'draftVersion'> = {},
+  ): Promise<DirectEnrollment> {
+    return this.link.withAccountSnapshot(() =>
+      this.link.withMetadataSnapshot(() => this.begin(participantUserId, textSource, details)),
+    );
+  }
+
+  private async begin(
+    participantUserId: string,
+    textSource: string,
+    { contentFormat = 'plain', messageData, messageId }: Omit<MessageDetails, 'draftVersion'>,
   ): Promise<DirectEnrollment> {
     const { id } = await this.link.identity();
     const registration = this.log.rosters.registerFirstDevice();
@@ -62,14 +68,8 @@ export class Enrollment {
     const partner = this.link.partnerOf(chatId) ?? participantUserId;
     if (partner !== participantUserId) throw new Error('SECURITY_CHAT_ROSTER');
     if (cryptoMode === 'legacy_plain') return { ...enrollment, legacy: true };
-    const beginning = await this.link.withMetadataSnapshot(async () => {
-      this.log.groups.askAhead(chatId);
-      const chat = this.chat(chatId);
-      const welcomes = this.log.welcomes.welcomes();
-      for (const answer of [chat, welcomes]) answer.catch(() => {});
-      await this.bindPartner(chatId, participantUserId);
-      return { chat, welcomes, answers: this.link.chatAnswers };
-    });
+    this.askAhead(chatId);
+    await this.bindPartner(chatId, participantUserId);
     await this.link.store.save_initial_send({
       chatId,
       textSource,
@@ -78,11 +78,22 @@ export class Enrollment {
       messageId,
     });
     try {
-      await this.inOrder(chatId, () => this.resumeEnrollmentUnlocked(chatId, 'upkeep', beginning));
+      await this.inOrder(chatId, async () => {
+        // Another enrolment of the chat may have had its turn since.
+        if ((await this.log.groups.localCheckpoint(chatId)).groupId) this.link.forgetAnswers();
+        await this.resumeEnrollmentUnlocked(chatId, 'upkeep');
+      });
     } catch (error) {
       throw new DirectEnrollmentPending(chatId, error);
     }
     return { ...enrollment, legacy: false };
+  }
+
+  /** All that setting up the chat begins with is asked for side by side. */
+  private askAhead(chatId: string): void {
+    this.log.groups.askAhead(chatId);
+    for (const answer of [this.chat(chatId), this.log.welcomes.welcomes(), this.log.rosters.ownRoster()])
+      answer.catch(() => {});
   }
 
   /** Refuses the chat of anybody else, before the message is stored as one for that chat. */
@@ -160,45 +171,32 @@ export class Enrollment {
     });
   }
 
-  private resumeEnrollmentUnlocked(
-    chatId: string,
-    purpose: EnrollmentPurpose,
-    asked?: Beginning,
-  ): Promise<void> {
+  private resumeEnrollmentUnlocked(chatId: string, purpose: EnrollmentPurpose): Promise<void> {
     return this.link.withinSnapshot(async () => {
-      // Another enrolment of the chat may have had its turn since.
-      const isOver = !asked || !!(await this.log.groups.localCheckpoint(chatId)).groupId;
-      const beginning = isOver ? undefined : asked;
-      if (beginning) this.link.recallAnswers(beginning.answers);
-      await this.resumeWithMetadata(chatId, purpose, beginning);
+      const initial = await this.firstMessage(chatId);
+      if (purpose === 'first message' && !initial) return;
+      const chat = await this.chat(chatId);
+      if (chat.cryptoMode === 'legacy_plain') throw new Error('SECURITY_E2EE_DOWNGRADE');
+      const isProtected = chat.cryptoMode === 'e2ee_required';
+      if (purpose === 'send' && isProtected && !initial) return;
+
+      if (isProtected) {
+        if (purpose !== 'first message') await this.maintain(chatId);
+        // Who may read the chat is asked anew for each message.
+        this.link.forgetAnswers();
+      } else if (!(await this.protect(chatId, chat))) return;
+      if (initial) await this.sendFirst(chatId, initial);
     });
   }
 
-  private async resumeWithMetadata(
-    chatId: string,
-    purpose: EnrollmentPurpose,
-    beginning: Beginning | undefined,
-  ): Promise<void> {
-    const initial = await this.firstMessage(chatId);
-    if (purpose === 'first message' && !initial) return;
-    const chat = await (beginning?.chat ?? this.chat(chatId));
-    if (chat.cryptoMode === 'legacy_plain') throw new Error('SECURITY_E2EE_DOWNGRADE');
-    const isProtected = chat.cryptoMode === 'e2ee_required';
-    if (purpose === 'send' && isProtected && !initial) return;
-
+  /** Returns whether the chat is protected now. */
+  private async protect(chatId: string, chat: EnrollingChat): Promise<boolean> {
     // The account's first device may have signed in this moment.
-    if (!isProtected && !beginning) await this.log.rosters.registerFirstDevice();
-    if (isProtected && purpose !== 'first message') await this.maintain(chatId);
-    const isCompleted =
-      !isProtected &&
-      ((await this.finishReadyEnrollment(chatId, await beginning?.welcomes)) ||
-        (await this.initiate(chatId, chat, !!beginning)));
-    if (!initial) return;
-    if (!isCompleted) {
-      if (!(await this.isProtected(chatId))) return;
-      this.link.forgetAnswers();
-    }
+    await this.log.rosters.registerFirstDevice();
+    return (await this.finishReadyEnrollment(chatId)) || (await this.initiate(chatId, chat));
+  }
 
+  private async sendFirst(chatId: string, initial: InitialSend): Promise<void> {
     const { messageId, textSource, contentFormat } = initial;
     const messageData = initial.messageData as MessageData | undefined;
     await this.log.sending.sendWithMetadata(chatId, textSource, { contentFormat, messageId, messageData });
@@ -224,10 +222,10 @@ export class Enrollment {
     await this.log.membership.reconcileMembership(chatId);
   }
 
-  /** Returns whether the chat is protected now. */
-  private async initiate(chatId: string, chat: EnrollingChat, hasKeys: boolean): Promise<boolean> {
+  /** False when that is for somebody else to do. */
+  private async initiate(chatId: string, chat: EnrollingChat): Promise<boolean> {
     if (!(chat.canInitiateEnrollment ?? chat.ownerId === this.link.userId)) return false;
-    if (chat.type !== 'group' && !hasKeys) await this.log.keyPackages.ensureKeyPackage();
+    if (chat.type !== 'group') await this.log.keyPackages.ensureKeyPackage();
     // A claim keeps all others out for minutes: none is made for a chat whose members can't be let in yet.
     await this.log.policy.completeRosters(chatId);
     await this.link.signedRequest('POST', `${chatPath(chatId)}/enrollment/claim`, {});
@@ -284,8 +282,8 @@ export class Enrollment {
   }
 
   /** A device that is in the group already can complete what another one began. */
-  private async finishReadyEnrollment(chatId: string, welcomes?: readonly CryptoWelcome[]): Promise<boolean> {
-    await this.log.welcomes.joinWelcomes(chatId, welcomes);
+  private async finishReadyEnrollment(chatId: string): Promise<boolean> {
+    await this.log.welcomes.joinWelcomes(chatId);
     if (!(await this.log.groups.localCheckpoint(chatId)).groupId) return false;
     await this.log.policy.enableReadyMembership(chatId);
     const state = await this.log.groups.groupState(chatId);

@@ -41,18 +41,16 @@ export class Groups {
     return this.link.request('GET', `${this.groupPath(chatId)}/state`);
   }
 
-  /** The state if the present step has read it already. */
+  /** The state if the present step has asked for it already. */
   async knownState(chatId: string): Promise<ChatCryptoState | undefined> {
-    return this.link.operationMetadata?.has(`${chatPath(chatId)}/state`)
-      ? this.groupState(chatId)
-      : undefined;
+    return this.link.isAsked(`${chatPath(chatId)}/state`) ? this.groupState(chatId) : undefined;
   }
 
   /** The step needs the rosters and the state of the chat: they are asked for side by side. */
   askAhead(chatId: string): void {
-    if (!this.link.operationMetadata) return;
-    for (const what of ['rosters', 'state'])
-      this.link.request('GET', `${chatPath(chatId)}/${what}`).catch(() => {});
+    if (!this.link.remembersChats) return;
+    for (const subject of ['rosters', 'state'])
+      this.link.request('GET', `${chatPath(chatId)}/${subject}`).catch(() => {});
   }
 
   async requireGroupState(chatId: string): Promise<ChatCryptoState> {

@@ -199,13 +199,10 @@ export class Membership {
     return !!guests && guests.userId !== this.link.userId && activeDevices(guests).some(canCome);
   }
 
-  /** Who may be in the group doesn't change by it: what was read before still counts. */
-  async consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
-    const answers = this.link.chatAnswers;
-    const path = `${this.groups.groupPath(chatId)}/key-packages/consume`;
-    const keyPackage = await this.link.signedRequest<KeyPackage>('POST', path, { targetDeviceId });
-    this.link.recallAnswers(answers);
-    return keyPackage;
+  consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
+    return this.link.signedRequest('POST', `${this.groups.groupPath(chatId)}/key-packages/consume`, {
+      targetDeviceId,
+    });
   }
 
   /** Waits a moment for a device without keys; nothing is claimed when another member has added it meanwhile. */

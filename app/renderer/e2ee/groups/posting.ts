@@ -8,6 +8,7 @@ import { b64, utf8 } from '@nadri/shared/e2ee/encoding';
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
 import { withoutPictures } from '@nadri/shared/e2ee/inline-image';
 import type { HeldSend, OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
+import type { Answers } from '../answer-memory';
 import { activeDevices, type ChatCryptoState, type CryptoEvent, chatPath } from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import type { Turn } from '../queues';
@@ -44,7 +45,7 @@ interface AcceptedPlace {
 interface Overtaking {
   events: readonly CryptoEvent[];
   /** What was read for the refused event. */
-  answers: ReadonlyMap<string, Promise<unknown>>;
+  answers: Answers;
 }
 
 /** The chat has moved on: the event was not taken. */
