@@ -87,23 +87,24 @@ export class Receiving {
     onEventsPage: () => void,
     payloads: ApplicationPayload[],
   ): Promise<boolean> {
-    const known = await this.groups.knownState(chatId);
-    const before = await this.groups.localCheckpoint(chatId);
+    const earlierState = await this.groups.knownState(chatId);
+    const start = await this.groups.localCheckpoint(chatId);
     const isPending = await this.isPending(chatId, isInSend);
-    // Rosters, state and events don't depend on each other: they are asked for side by side.
     onEventsPage();
+    // Rosters, state and events don't depend on each other: they are asked for side by side.
     this.groups.askAhead(chatId);
-    let firstPage = before.groupId && !isPending ? this.firstPage(chatId, before, known) : undefined;
+    let firstPage = start.groupId && !isPending ? this.firstPage(chatId, start, earlierState) : undefined;
     firstPage?.catch(() => {});
     let devices = await this.readDevices(chatId);
     if (isPending) await this.deliverPending(chatId, isInSend);
     await this.welcomes.ensureCurrentAdmission(chatId);
-    const head = (await this.groups.knownState(chatId))?.sequence;
+    // Asked for together with the events, the state names the newest one. Whatever comes later is announced.
+    const newest = earlierState ? undefined : (await this.groups.knownState(chatId))?.sequence;
 
     const me = await this.link.identity();
     const { groupId, sequence } = await this.groups.localCheckpoint(chatId);
     let cursor = sequence;
-    if (groupId !== before.groupId || cursor !== before.sequence) firstPage = undefined;
+    if (groupId !== start.groupId || cursor !== start.sequence) firstPage = undefined;
     for (;;) {
       const page = await (firstPage ?? this.groups.groupEvents(chatId, cursor));
       firstPage = undefined;
@@ -148,8 +149,7 @@ export class Receiving {
         }
         cursor = batch.at(-1)!.sequence;
       }
-      // Whatever comes later is announced.
-      if (head !== undefined && cursor >= head) break;
+      if (newest !== undefined && cursor >= newest) break;
     }
     if (devices.undecided.size) {
       // Their sponsor may have come into the group on the way.
@@ -194,16 +194,17 @@ export class Receiving {
     return { ...devices, owners };
   }
 
-  /** Nobody but this device can write in a group that it has just founded. */
   private async firstPage(
     chatId: string,
     { groupId, sequence }: LocalCheckpoint,
-    known: ChatCryptoState | undefined,
+    state: ChatCryptoState | undefined,
   ): Promise<CryptoEvent[]> {
-    const isNew = !!known && known.groupId === groupId && known.sequence === 0 && sequence === 0;
+    // Nobody but this device can have written in a group that it has just founded.
+    const isNew = !!state && state.groupId === groupId && state.sequence === 0 && sequence === 0;
     return isNew ? [] : this.groups.groupEvents(chatId, sequence);
   }
 
+  /** Whether anything is on its way out that has to be settled before reading on. */
   private async isPending(chatId: string, isInSend: boolean): Promise<boolean> {
     const { store } = this.link;
     const found = await Promise.all([
