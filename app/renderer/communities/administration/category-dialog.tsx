@@ -7,18 +7,20 @@ import { Field } from '../../ui/field';
 import { useCommunities } from '../communities-context';
 import type { CommunityDialogProps } from '../community-dialog';
 import styles from './administration.module.css';
-import { PermissionOverridesEditor, type UnsavedRights } from './permission-overrides-editor';
+import { PermissionOverridesEditor } from './permission-overrides-editor';
 
 export function CategoryDialog({ community, dialog, onClose }: CommunityDialogProps<'category'>) {
   const communities = useCommunities();
   const category = community.categories.find(({ id }) => id === dialog.category?.id);
   const { fields, edit } = useDraft({ name: category?.name ?? '' });
   const { busy, error, run } = useAction();
-  const unsavedRights = useRef<UnsavedRights>(null);
+  const rights = useRef<() => Promise<void>>(null);
 
   const save = async () => {
+    // The user may close the dialog before the first request is through.
+    const saveRights = rights.current;
     await communities.saveCategory(community.id, category?.id ?? null, fields.name);
-    await unsavedRights.current?.();
+    await saveRights?.();
   };
   const submit = async (event: FormEvent) => {
     event.preventDefault();
@@ -53,12 +55,12 @@ export function CategoryDialog({ community, dialog, onClose }: CommunityDialogPr
             </DialogFooter>
           </form>
           {category && (
-            <section className={styles.rights}>
+            <section className={styles.rights} inert={busy}>
               <h3>Права доступа</h3>
               <p className={styles.note}>
                 Настройте наследуемые правила ролей и отдельных участников для каналов категории.
               </p>
-              <PermissionOverridesEditor community={community} category={category} unsaved={unsavedRights} />
+              <PermissionOverridesEditor community={community} category={category} saveRights={rights} />
             </section>
           )}
         </div>

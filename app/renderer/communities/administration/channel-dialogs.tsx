@@ -14,7 +14,7 @@ import { useCommunities } from '../communities-context';
 import type { CommunityDialogProps } from '../community-dialog';
 import { channelRowId } from '../sidebar/channel-row';
 import styles from './administration.module.css';
-import { PermissionOverridesEditor, type UnsavedRights } from './permission-overrides-editor';
+import { PermissionOverridesEditor } from './permission-overrides-editor';
 
 const WITHOUT_CATEGORY = '__without_category__';
 
@@ -83,7 +83,11 @@ function ChannelForm({
               </Button>
             </DialogFooter>
           </form>
-          {rights}
+          {rights && (
+            <section className={styles.rights} inert={busy}>
+              {rights}
+            </section>
+          )}
         </div>
       </DialogContent>
     </Dialog>
@@ -184,8 +188,10 @@ export function ChannelDialog({ community, dialog, onClose }: CommunityDialogPro
     categoryId: channel.categoryId,
     position: String(channel.position + 1),
   });
-  const unsavedRights = useRef<UnsavedRights>(null);
+  const rights = useRef<() => Promise<void>>(null);
   const save = async () => {
+    // The user may close the dialog before the first request is through.
+    const saveRights = rights.current;
     const categoryId = existing(community, fields.categoryId);
     const position = Math.max(0, Math.trunc(Number(fields.position) || 1) - 1);
     const isElsewhere = categoryId !== channel.categoryId;
@@ -195,8 +201,7 @@ export function ChannelDialog({ community, dialog, onClose }: CommunityDialogPro
       ...(isElsewhere && { categoryId }),
       ...((isElsewhere || position !== channel.position) && { position }),
     });
-    // Their own button lies far below: without this a channel just closed would stay open.
-    await unsavedRights.current?.();
+    await saveRights?.();
   };
   return (
     <ChannelForm
@@ -209,11 +214,11 @@ export function ChannelDialog({ community, dialog, onClose }: CommunityDialogPro
       onSave={save}
       onClose={onClose}
       rights={
-        <section className={styles.rights}>
+        <>
           <h3>Права доступа</h3>
           <p className={styles.note}>Правила канала применяются поверх прав его категории.</p>
-          <PermissionOverridesEditor community={community} channel={channel} unsaved={unsavedRights} />
-        </section>
+          <PermissionOverridesEditor community={community} channel={channel} saveRights={rights} />
+        </>
       }
     >
       <div className={styles.pair}>

@@ -4,10 +4,13 @@ import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { SignedInContext } from '../../core/account-context';
 import { PageActionsContext } from '../../core/page-actions';
+import { UserError } from '../../core/user-error';
+import { playHeights } from '../../testing/stub-layout';
 import { Communities } from '../communities';
 import { CommunitiesContext } from '../communities-context';
 import { ModerationDialog } from '../members/moderation-dialog';
 import { quietPage } from '../testing/quiet-page';
+import { CategoryDialog } from './category-dialog';
 import { ChannelDialog, NewChannelDialog } from './channel-dialogs';
 import { PermissionOverridesEditor } from './permission-overrides-editor';
 import { RolesPanel } from './roles-panel';
@@ -50,7 +53,7 @@ const sent = vi.fn();
 let communities: Communities;
 
 beforeEach(() => {
-  sent.mockClear();
+  sent.mockReset();
   stored = { roles: [everyone, helpers], overrides: [] };
   const answers: Record<string, () => unknown> = {
     getCommunities: () => ({ communities: [club] }),
@@ -59,6 +62,7 @@ beforeEach(() => {
     getChannelMembers: () => ({ members: [] }),
     getMembers: () => ({ members: [] }),
     getRoles: () => ({ roles: stored.roles }),
+    getCategoryPermissionOverrides: () => ({ overrides: stored.overrides }),
     getChannelPermissionOverrides: () => ({ overrides: stored.overrides, syncState: 'custom' }),
     getEffectiveChannelPermissions: () => ({ details: [] }),
     createChannel: () => ({ channel }),
@@ -76,7 +80,11 @@ beforeEach(() => {
     ...quietPage,
   });
 });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
 
 const inPage = (content: ReactNode) => (
   <SignedInContext value={{ user: { id: 'anna' } } as never}>
@@ -87,16 +95,56 @@ const inPage = (content: ReactNode) => (
 );
 const press = (name: string) => act(async () => fireEvent.click(await screen.findByRole('button', { name })));
 
-it('closes a channel also by the button under its name', async () => {
-  render(
-    inPage(<ChannelDialog community={club as never} dialog={{ channel } as never} onClose={() => {}} />),
+/** Closes a channel or category to all but one role, and leaves the saving to the button under the name. */
+async function closeToAllBut(dialog: ReactNode) {
+  playHeights(() => 400);
+  const page = render(inPage(dialog));
+  const choose = async (rule: string) =>
+    fireEvent.click(within(await screen.findByLabelText('Правило: Просматривать канал')).getByText(rule));
+  await choose('Запретить');
+  fireEvent.click(await screen.findByText('Помощники'));
+  await choose('Разрешить');
+  return page;
+}
+
+it.each([
+  { place: 'Channel', Settings: ChannelDialog, dialog: { channel } },
+  { place: 'Category', Settings: CategoryDialog, dialog: { category: club.categories[0] } },
+])('$place settings save the rights with the name, and close only when all is saved', async (settings) => {
+  const { place, Settings, dialog } = settings;
+  const onClose = vi.fn();
+  await closeToAllBut(<Settings community={club as never} dialog={dialog as never} onClose={onClose} />);
+  const requests = [`update${place}`, `update${place}PermissionOverride`];
+  for (const refused of requests) {
+    sent.mockImplementation((name) => {
+      if (name === refused) throw new UserError('Не вышло.');
+    });
+    await act(async () => fireEvent.click(screen.getByText('Сохранить')));
+    expect(onClose).not.toHaveBeenCalled();
+    expect(screen.getByText('Не вышло.')).toBeTruthy();
+  }
+  sent.mockReset();
+  await act(async () => fireEvent.click(screen.getByText('Сохранить')));
+  expect(sent.mock.calls).toEqual([
+    [requests[0], expect.anything()],
+    // First, or an administrator who has that role could not open the channel to it any more.
+    [requests[1], { targetType: 'role', targetId: 'helpers', allow: ['VIEW_CHANNEL'], deny: [] }],
+    [requests[1], { targetType: 'role', targetId: 'all', allow: [], deny: ['VIEW_CHANNEL'] }],
+  ]);
+  expect(onClose).toHaveBeenCalledOnce();
+});
+
+it('closes a channel although its settings are left before the name has arrived', async () => {
+  const page = await closeToAllBut(
+    <ChannelDialog community={club as never} dialog={{ channel } as never} onClose={() => {}} />,
   );
-  const choice = await screen.findByRole('group', { name: 'Правило: Просматривать канал' });
-  fireEvent.click(within(choice).getByRole('button', { name: 'Запретить' }));
-  await press('Сохранить');
-  expect(sent).toHaveBeenCalledWith(
-    'updateChannelPermissionOverride',
-    expect.objectContaining({ targetId: 'all', deny: ['VIEW_CHANNEL'] }),
+  fireEvent.click(screen.getByText('Сохранить'));
+  page.unmount();
+  await vi.waitFor(() =>
+    expect(sent.mock.lastCall).toEqual([
+      'updateChannelPermissionOverride',
+      expect.objectContaining({ deny: ['VIEW_CHANNEL'] }),
+    ]),
   );
 });
 

@@ -39,21 +39,28 @@ interface OverrideTarget {
   readonly isOwner: boolean;
 }
 
-/** Saves the choices that nobody has saved yet; null without any. */
-export type UnsavedRights = (() => Promise<void>) | null;
-
-type PermissionOverridesEditorProps = { community: Community; unsaved?: Ref<UnsavedRights> } & (
+type PermissionOverridesEditorProps = {
+  community: Community;
+  /** Saves what has been chosen until now, also after the editor is gone. */
+  saveRights?: Ref<() => Promise<void>>;
+} & (
   | { category: CommunityCategory; channel?: undefined }
   | { channel: CommunityChannel; category?: undefined }
 );
 
-/** What the user has touched. */
-type Changes = Partial<Record<CommunityPermission, Rule>>;
+/** What the user has chosen and not saved yet. */
+type Choices = Partial<Record<CommunityPermission, Rule>>;
+
+const closes = ({ VIEW_CHANNEL = 'allow', MANAGE_CHANNELS = 'allow' }: Choices) =>
+  Number(VIEW_CHANNEL !== 'allow' || MANAGE_CHANNELS !== 'allow');
 
 const overrideStateFor = (rule: PermissionOverride | undefined, permission: CommunityPermission): Rule => {
   if (rule?.allow.includes(permission)) return 'allow';
   return rule?.deny.includes(permission) ? 'deny' : 'inherit';
 };
+
+const ruleOf = ({ type, id }: OverrideTarget, overrides: readonly PermissionOverride[]) =>
+  overrides.find(({ targetType, targetId }) => targetType === type && targetId === id);
 
 const keyOf = ({ type, id }: Pick<OverrideTarget, 'type' | 'id'>) => `${type}:${id}`;
 
@@ -62,7 +69,7 @@ export function PermissionOverridesEditor({
   community,
   category,
   channel,
-  unsaved,
+  saveRights,
 }: PermissionOverridesEditorProps) {
   const { api } = useCommunities();
   const { id: communityId, ownerId } = community;
@@ -98,6 +105,9 @@ export function PermissionOverridesEditor({
   const { value: rights, error: rightsError, reload } = useLoaded(loadRights, updates);
   const { value: people, error: peopleError, reload: reloadPeople } = useLoaded(loadPeople, updates);
   const [selectedKey, setSelectedKey] = useState<string | null>(null);
+  // By target: a channel is often closed to everybody and opened to a role at once.
+  const { fields: choices, edit, saved } = useDraft<Record<string, Choices>>({});
+  const saving = useAction();
   const [query, setQuery] = useState('');
   /** The category whose rules the user was asked about. */
   const [syncedId, setSyncedId] = useState<string | null>(null);
@@ -130,6 +140,32 @@ export function PermissionOverridesEditor({
     );
   }, [targets, query]);
 
+  const save = async () => {
+    const chosen = targets.flatMap((target) => {
+      const rules = choices[keyOf(target)] ?? {};
+      return Object.keys(rules).length > 0 && !target.isOwner ? [{ target, rules }] : [];
+    });
+    if (chosen.length === 0) return;
+    // Somebody else may have changed the rules since they were read, and this computer may have slept: what was not chosen
+    // here stays as it is now.
+    const { overrides } = await readRules();
+    // What closes the channel comes last: the user may need the other rules to get in.
+    for (const { target, rules } of chosen.toSorted((a, b) => closes(a.rules) - closes(b.rules))) {
+      const stored = ruleOf(target, overrides);
+      const withRule = (rule: Rule) =>
+        COMMUNITY_PERMISSIONS.filter(
+          (permission) => (rules[permission] ?? overrideStateFor(stored, permission)) === rule,
+        );
+      const { type: targetType, id: targetId } = target;
+      const override = { targetType, targetId, allow: withRule('allow'), deny: withRule('deny') };
+      if (channelId) await api.updateChannelPermissionOverride(communityId, channelId, override);
+      else await api.updateCategoryPermissionOverride(communityId, categoryId ?? '', override);
+    }
+    await reload();
+    saved(choices);
+  };
+  useImperativeHandle(saveRights, () => save);
+
   if (!people || !rights) {
     const error = rightsError ?? peopleError;
     if (!error) return <LoadingText>Загрузка</LoadingText>;
@@ -140,21 +176,6 @@ export function PermissionOverridesEditor({
   const parentId = community.categories.find(({ id }) => id === channel?.categoryId)?.id;
   const selected =
     targets.find((target) => keyOf(target) === selectedKey) ?? targets.find(({ id }) => id === everyoneId);
-  const ruleIn = (overrides: readonly PermissionOverride[]) =>
-    overrides.find(({ targetType, targetId }) => targetType === selected?.type && targetId === selected.id);
-  const save = async ({ type, id }: OverrideTarget, changes: Changes) => {
-    // Somebody else may have changed the rule since it was read, and this computer may have slept: what was not touched
-    // here stays as it is now.
-    const stored = ruleIn((await readRules()).overrides);
-    const withRule = (rule: Rule) =>
-      COMMUNITY_PERMISSIONS.filter(
-        (permission) => (changes[permission] ?? overrideStateFor(stored, permission)) === rule,
-      );
-    const rule = { targetType: type, targetId: id, allow: withRule('allow'), deny: withRule('deny') };
-    if (channelId) await api.updateChannelPermissionOverride(communityId, channelId, rule);
-    else await api.updateCategoryPermissionOverride(communityId, categoryId ?? '', rule);
-    await reload();
-  };
   const sync = async () => {
     // Here, too, the page may know nothing yet of what somebody else has changed.
     const { channels } = (await api.getCommunity(communityId)).community;
@@ -205,15 +226,15 @@ export function PermissionOverridesEditor({
       <section className={styles.rules} aria-label="Настройка разрешений">
         {selected ? (
           <RuleForm
-            // Choices that were not saved belong to one target.
-            key={keyOf(selected)}
             target={selected}
-            stored={ruleIn(rights.overrides)}
+            stored={ruleOf(selected, rights.overrides)}
+            choices={choices[keyOf(selected)] ?? {}}
+            onChoose={(chosen) => edit({ [keyOf(selected)]: chosen })}
             details={rights.details}
             members={people.members}
             type={channel?.type ?? 'category'}
-            onSave={(changes) => save(selected, changes)}
-            unsaved={unsaved}
+            saving={saving}
+            onSave={() => void saving.run(save)}
           />
         ) : (
           <p>Выберите роль или участника.</p>
@@ -236,32 +257,41 @@ export function PermissionOverridesEditor({
 interface RuleFormProps {
   target: OverrideTarget;
   stored: PermissionOverride | undefined;
+  choices: Choices;
+  onChoose: (choices: Choices) => void;
   details: Awaited<
     ReturnType<ReturnType<typeof useCommunities>['api']['getEffectiveChannelPermissions']>
   >['details'];
   members: Awaited<ReturnType<ReturnType<typeof useCommunities>['api']['getMembers']>>['members'];
   type: 'text' | 'voice' | 'category';
-  onSave: (changes: Changes) => Promise<void>;
-  unsaved: Ref<UnsavedRights> | undefined;
+  saving: { busy: boolean; error: string | null };
+  onSave: () => void;
 }
 
-function RuleForm({ target, stored, details, members, type, onSave, unsaved }: RuleFormProps) {
+function RuleForm({
+  target,
+  stored,
+  choices,
+  onChoose,
+  details,
+  members,
+  type,
+  saving,
+  onSave,
+}: RuleFormProps) {
   const { user } = useSignedIn();
-  const storedRules = Object.fromEntries(
-    COMMUNITY_PERMISSIONS.map((permission) => [permission, overrideStateFor(stored, permission)]),
-  ) as Record<CommunityPermission, Rule>;
-  const { fields: rules, edit, saved } = useDraft(storedRules);
-  const { busy, error, run } = useAction();
+  const ruleFor = (permission: CommunityPermission) =>
+    choices[permission] ?? overrideStateFor(stored, permission);
+  const choose = (permission: CommunityPermission, rule: Rule) => {
+    const { [permission]: _, ...others } = choices;
+    const isStored = rule === overrideStateFor(stored, permission);
+    onChoose(isStored ? others : { ...others, [permission]: rule });
+  };
   const isOwn =
     target.type === 'member'
       ? target.id === user.id
       : members.some(({ userId, roles }) => userId === user.id && roles.some(({ id }) => id === target.id));
-  const locksOut = isOwn && (rules.VIEW_CHANNEL === 'deny' || rules.MANAGE_CHANNELS === 'deny');
-  const changed = COMMUNITY_PERMISSIONS.filter((permission) => rules[permission] !== storedRules[permission]);
-  const changes: Changes = Object.fromEntries(changed.map((permission) => [permission, rules[permission]]));
-  useImperativeHandle<UnsavedRights, UnsavedRights>(unsaved, () =>
-    changed.length > 0 && !target.isOwner ? () => onSave(changes) : null,
-  );
+  const locksOut = isOwn && (ruleFor('VIEW_CHANNEL') === 'deny' || ruleFor('MANAGE_CHANNELS') === 'deny');
   return (
     <>
       <h4>
@@ -278,8 +308,8 @@ function RuleForm({ target, stored, details, members, type, onSave, unsaved }: R
                 <span>{channelPermissionLabels[permission]}</span>
                 <RuleChoice
                   label={channelPermissionLabels[permission]}
-                  value={rules[permission]}
-                  onChange={(rule) => edit({ [permission]: rule })}
+                  value={ruleFor(permission)}
+                  onChange={(rule) => choose(permission, rule)}
                 />
                 <small>
                   {permissionSourceLabel(detail)}
@@ -295,13 +325,8 @@ function RuleForm({ target, stored, details, members, type, onSave, unsaved }: R
           После сохранения канал может закрыться, а управление его правами станет недоступно.
         </Notice>
       )}
-      {error && <Notice tone="error" title={error} />}
-      <Button
-        look="primary"
-        busy={busy}
-        disabled={target.isOwner}
-        onClick={() => void run(() => onSave(changes)).then((isSaved) => isSaved && saved(rules))}
-      >
+      {saving.error && <Notice tone="error" title={saving.error} />}
+      <Button look="primary" busy={saving.busy} disabled={target.isOwner} onClick={onSave}>
         Сохранить права
       </Button>
     </>
