@@ -403,13 +403,14 @@ it('shows mutes, and switches them, although one answer about them never comes',
   const sent: unknown[] = [];
   service.api.updateNotificationSettings = async (_, { muteIndefinitely }) => sent.push(muteIndefinitely);
   service.emit('realtime:ready', {});
-  await vi.advanceTimersByTimeAsync(3_000);
-  const mutes = () => communities.mutes.state.getState()['club']!;
-  expect([...mutes().channelIds]).toEqual(['photos']);
+  await settle();
   for (const isMuted of [true, false]) {
     void communities.toggleMuted('club');
-    await settle();
-    expect(mutes().community).toBe(isMuted);
+    await vi.advanceTimersByTimeAsync(3_000);
+    expect(communities.mutes.state.getState()['club']).toEqual({
+      community: isMuted,
+      channelIds: new Set(['photos']),
+    });
   }
   expect(sent).toEqual([true, false]);
 });

@@ -8,7 +8,11 @@ import { SingleRuns } from '../core/single-run';
 
 const REQUESTS_AT_ONCE = 4;
 const MINUTE_MS = 60_000;
+/** After this long, what has been read is shown without the rest. */
 const PATIENCE_MS = 2_000;
+
+/** When mutes end, by the id of the community or channel. */
+type Ends = ReadonlyMap<string, number>;
 
 /** `Infinity` for a mute without an end, 0 for none. */
 function endOf({ muted, mutedUntil, muteIndefinitely }: MuteFields): number {
@@ -33,10 +37,10 @@ export interface CommunityMutesServices {
 export class CommunityMutes implements AccountPart {
   /** By community. */
   readonly state = createStore<Readonly<Record<string, Mutes>>>(() => ({}));
-  /** When the mutes of channels end, by community and channel, as far as this is known since the connection came. */
+  /** By community, as far as this is known since the connection came. */
   private readonly known = new Map<string, Map<string, number>>();
-  /** When what is shown as muted ends. It stays without a connection. */
-  private readonly shown = new Map<string, { community: number; channels: ReadonlyMap<string, number> }>();
+  /** By community. It stays without a connection. */
+  private readonly shown = new Map<string, Ends>();
   /** The communities whose mutes could not be read the last time. */
   private readonly failed = new Set<string>();
   private readonly loads = new SingleRuns();
@@ -60,9 +64,8 @@ export class CommunityMutes implements AccountPart {
     let lastCheckAt = Date.now();
     const timer = setInterval(() => {
       const now = Date.now();
-      for (const [communityId, { community, channels }] of this.shown) {
-        const isOver = (end: number) => end > lastCheckAt && end <= now;
-        if ([community, ...channels.values()].some(isOver)) this.show(communityId, community, channels);
+      for (const [communityId, ends] of this.shown) {
+        if ([...ends.values()].some((end) => end > lastCheckAt && end <= now)) this.show(communityId, ends);
       }
       lastCheckAt = now;
     }, MINUTE_MS);
@@ -85,13 +88,8 @@ export class CommunityMutes implements AccountPart {
   }
 
   /** After a change of the community's own setting, or of a channel's. */
-  changed(communityId: string, channelId?: string): Promise<void> {
-    if (channelId) {
-      // A copy, since a reading under way may still put the old setting into its own.
-      const others = new Map(this.known.get(communityId));
-      others.delete(channelId);
-      this.known.set(communityId, others);
-    }
+  changed(communityId: string, channelId = communityId): Promise<void> {
+    this.know(communityId, channelId, undefined);
     return this.load(communityId);
   }
 
@@ -99,32 +97,34 @@ export class CommunityMutes implements AccountPart {
     return this.loads.of(communityId, () => this.read(communityId)).run();
   }
 
-  /** The community's own setting, and those of channels that are not known yet: there may be hundreds. */
+  /** In a copy, since a reading under way may still put the old setting into its own. */
+  private know(communityId: string, id: string, end: number | undefined): void {
+    const ends = new Map(this.known.get(communityId));
+    if (end === undefined) ends.delete(id);
+    else ends.set(id, end);
+    this.known.set(communityId, ends);
+  }
+
+  /** What is not known yet: there may be hundreds of channels. */
   private async read(communityId: string): Promise<void> {
     const { communitiesApi } = this.services;
     const known = this.known.get(communityId) ?? new Map<string, number>();
     this.known.set(communityId, known);
-    const ids = this.channelIdsOf(communityId) ?? [];
-    const readChannel = async (id: string) => {
-      const { override } = await communitiesApi.getChannelNotificationSettings(communityId, id);
-      known.set(id, endOf(override));
-    };
+    const channelIds = this.channelIdsOf(communityId) ?? [];
+    const readOwn = async () =>
+      known.set(communityId, endOf((await communitiesApi.getNotificationSettings(communityId)).settings));
+    const readChannel = async (id: string) =>
+      known.set(id, endOf((await communitiesApi.getChannelNotificationSettings(communityId, id)).override));
     // What could not be read stays as it is until the community is read again.
-    const before = this.shown.get(communityId);
-    let own = before?.community ?? 0;
-    const show = () =>
-      this.show(
-        communityId,
-        own,
-        new Map(ids.map((id) => [id, known.get(id) ?? before?.channels.get(id) ?? 0])),
-      );
-    // On a bad network one answer may not come for a minute.
+    const show = () => {
+      const [now, before] = [this.known.get(communityId), this.shown.get(communityId)];
+      const endFor = (id: string) => now?.get(id) ?? before?.get(id) ?? 0;
+      this.show(communityId, new Map([communityId, ...channelIds].map((id) => [id, endFor(id)])));
+    };
     const impatience = setTimeout(show, PATIENCE_MS);
     const results = await Promise.allSettled([
-      communitiesApi.getNotificationSettings(communityId).then(({ settings }) => {
-        own = endOf(settings);
-      }),
-      ...ids.filter((id) => !known.has(id)).map((id) => this.requests.run(() => readChannel(id))),
+      known.has(communityId) || readOwn(),
+      ...channelIds.filter((id) => !known.has(id)).map((id) => this.requests.run(() => readChannel(id))),
     ]);
     clearTimeout(impatience);
     if (results.some(({ status }) => status === 'rejected')) this.failed.add(communityId);
@@ -133,11 +133,11 @@ export class CommunityMutes implements AccountPart {
   }
 
   /** Always with a new object: open dialogs take it as the sign to read all settings again. */
-  private show(communityId: string, community: number, channels: ReadonlyMap<string, number>): void {
-    const now = Date.now();
-    this.shown.set(communityId, { community, channels });
-    const channelIds = new Set([...channels].flatMap(([id, end]) => (end > now ? id : [])));
-    this.state.setState({ [communityId]: { community: community > now, channelIds } });
+  private show(communityId: string, ends: Ends): void {
+    this.shown.set(communityId, ends);
+    const muted = new Set([...ends].flatMap(([id, end]) => (end > Date.now() ? id : [])));
+    const community = muted.delete(communityId);
+    this.state.setState({ [communityId]: { community, channelIds: muted } });
   }
 
   /** Mutes the whole community for this user only. */
@@ -147,8 +147,9 @@ export class CommunityMutes implements AccountPart {
       mutedUntil: null,
       muteIndefinitely: !isMuted,
     });
-    const channels = this.shown.get(communityId)?.channels ?? new Map();
-    this.show(communityId, isMuted ? 0 : Number.POSITIVE_INFINITY, channels);
+    const end = isMuted ? 0 : Number.POSITIVE_INFINITY;
+    this.know(communityId, communityId, end);
+    this.show(communityId, new Map(this.shown.get(communityId)).set(communityId, end));
     await this.load(communityId);
   }
 }
