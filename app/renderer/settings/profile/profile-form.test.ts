@@ -1,4 +1,4 @@
-import { ApiError, type User } from '@nadri/api-client';
+import { ApiError, createUsersClient, type User } from '@nadri/api-client';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { ProfileForm, privacyDefaults } from './profile-form';
 
@@ -103,4 +103,19 @@ it('changes the avatar at once and leaves the edited fields alone', async () => 
     savedUsername: 'anna',
     fields: { username: 'anna.new' },
   });
+});
+
+it('does not open to everybody what a newer service has closed in a way unknown here', async () => {
+  const privacy = { ...privacyDefaults, callPermission: 'chosen_people', lastSeenVisibility: 'nobody' };
+  const sent: unknown[] = [];
+  const fetch = async (url: string, { method, body }: RequestInit) => {
+    if (!url.endsWith('/privacy')) return Response.json(stored);
+    if (method === 'PATCH') sent.push(JSON.parse(body as string));
+    return Response.json(privacy);
+  };
+  form = new ProfileForm({ usersApi: createUsersClient('', {}, { fetch }), updateUser });
+  await load();
+  form.edit({ firstName: 'Аня' });
+  await form.save();
+  expect(sent).toEqual([privacy]);
 });

@@ -1,10 +1,10 @@
 import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
-import { openCameraStream } from '../audio/camera';
-import { CameraPreview } from './sound/camera-preview';
+import { openCameraStream } from '../../audio/camera';
+import { CameraPreview } from './camera-preview';
 
-vi.mock('../audio/camera');
+vi.mock('../../audio/camera');
 
 afterEach(() => {
   cleanup();
