@@ -16,8 +16,8 @@ import type { Navigation } from '../window/navigation';
 /** Where a notified message can be: it was new a while ago. */
 const RECENT_MESSAGES = 200;
 const LOOK_LIMIT_MS = 3_000;
-/** A chat that doesn't come must not keep the next click waiting, here or in another tab. */
-const TURN_LIMIT_MS = 5_000;
+/** Without an answer the next click is followed all the same, here or in another tab. */
+const OPENING_LIMIT_MS = 5_000;
 
 interface PushNavigationServices {
   readonly userId: string;
@@ -56,7 +56,7 @@ export class PushNavigation implements AccountPart {
         webPush.trace.recordTrace(target, 'TARGET_CONSUMED');
         await intents.completeTarget(target);
       });
-      last = within(TURN_LIMIT_MS, followed).catch(() => {});
+      last = within(OPENING_LIMIT_MS, followed).catch(() => {});
       return last;
     };
     const stops = [
@@ -130,15 +130,20 @@ export class PushNavigation implements AccountPart {
     if (partnerId) {
       void relationships.refresh(partnerId).then(() => webPush.trace.recordTrace(target, 'CONTACT_READY'));
     }
-    const messageId = target.messageId ?? (await this.findProtected(chatId, target.sequence));
-    if (messageId) {
-      const conversation = chats.conversation(chatId);
-      const isFound = await conversation.jumpTo(messageId);
-      if (isFound) this.traceJump(target, conversation);
-      const reason = isFound ? undefined : 'TARGET_UNAVAILABLE_CHAT_OPEN';
-      webPush.trace.recordTrace(target, 'MESSAGE_NAVIGATION_APPLIED', { reason });
-    }
+    // The click has been followed, however long the messages take.
+    void this.jumpToMessage(chatId, target);
     return true;
+  }
+
+  private async jumpToMessage(chatId: string, target: PushNavigationTarget): Promise<void> {
+    const { webPush, chats } = this.services;
+    const messageId = target.messageId ?? (await this.findProtected(chatId, target.sequence));
+    if (!messageId) return;
+    const conversation = chats.conversation(chatId);
+    const isFound = await conversation.jumpTo(messageId);
+    if (isFound) this.traceJump(target, conversation);
+    const reason = isFound ? undefined : 'TARGET_UNAVAILABLE_CHAT_OPEN';
+    webPush.trace.recordTrace(target, 'MESSAGE_NAVIGATION_APPLIED', { reason });
   }
 
   /** The list scrolls once the message is drawn. */
