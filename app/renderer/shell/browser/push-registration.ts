@@ -34,7 +34,10 @@ export class PushRegistration implements AccountPart {
     const stops = [
       signals.onReturn(() => void this.closeReadElsewhere()),
       subscribeRealtime(realtime, {
-        'realtime:ready': () => void this.closeReadElsewhere(),
+        'realtime:ready': () => {
+          void this.closeReadElsewhere();
+          void webPush.rebind(webPushApi);
+        },
         'call:accepted': ({ callId }) => void webPush.closeCallNotification(callId),
         'call:ended': ({ callId }) => void webPush.closeCallNotification(callId),
         'chat:read': (event) => {

@@ -80,7 +80,7 @@ export class SessionController {
   /** Token with which the realtime connection was started; null while the workspace does not run. */
   private connectedAccessToken: string | null = null;
   private restored = false;
-  /** Nobody is signed in. A session that appears then is the sign-in screen's, which still gets the history with it. */
+  /** Nobody is signed in. A session stored from now on is the sign-in screen's, which needs it to get the history. */
   private isClosed = false;
   /** The epoch whose restore is under way. */
   private restoring: number | null = null;
@@ -429,8 +429,9 @@ export class SessionController {
       if (!alreadyGone) {
         this.services.offline?.setLeaving(false);
         this.set({ signingOut: false });
-        if (account === this.view.account) this.set({ connectionNotice: UNCONFIRMED });
-        if (account && account === this.view.account) void this.services.webPush?.rebind(account.webPushApi);
+        if (account !== this.view.account) return false;
+        this.set({ connectionNotice: UNCONFIRMED });
+        if (account) void this.services.webPush?.rebind(account.webPushApi);
         return false;
       }
     }

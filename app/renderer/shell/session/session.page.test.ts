@@ -213,6 +213,47 @@ it('learns that the address was confirmed in a browser, and then asks no more', 
   expect(authApi.me).toHaveBeenCalledTimes(1);
 });
 
+it('restores the session when the service is back, also from the sign-in screen', async () => {
+  const { refresher, services } = controller(stored);
+  const session = new SessionController({
+    ...services,
+    offline: offlineSession(),
+    openSavedAccount: async () => ({ message: null }),
+  });
+  refresher.refresh.mockResolvedValueOnce('transient-failure');
+  const stop = session.startRestore();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(session.getSnapshot().authState).toBe('unauthenticated');
+  await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
+  expect(session.getSnapshot().authState).toBe('authenticated');
+  stop();
+});
+
+it('leaves a session that the sign-in screen has stored to that screen, which still gets the history', async () => {
+  const { session, refresher } = controller(stored);
+  refresher.refresh.mockImplementationOnce(async () => {
+    session.handleSessionExpired();
+    return 'expired';
+  });
+  const stop = session.startRestore();
+  await vi.advanceTimersByTimeAsync(2 * RESTORE_RETRY_MS);
+  expect(refresher.refresh).toHaveBeenCalledOnce();
+  await session.handleAuthSuccess(tokenOf('anna'));
+  expect(session.getSnapshot().authState).toBe('authenticated');
+  stop();
+});
+
+it('asks to be notified again when a sign-out could not be confirmed', async () => {
+  const { authApi, services } = controller(stored);
+  const webPush = { unbind: vi.fn(), rebind: vi.fn() };
+  const session = new SessionController({ ...services, webPush });
+  await session.handleAuthSuccess(tokenOf('anna'));
+  authApi.logoutSession.mockRejectedValueOnce(new Error('offline'));
+  for (const isConfirmed of [false, true]) expect(await session.logout()).toBe(isConfirmed);
+  expect(webPush.unbind).toHaveBeenCalledTimes(2);
+  expect(webPush.rebind).toHaveBeenCalledOnce();
+});
+
 it('keeps the services of an expired account until another one signs in', async () => {
   const { session } = controller(stored);
   const account = () => session.getSnapshot().account;

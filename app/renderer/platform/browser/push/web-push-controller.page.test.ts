@@ -118,6 +118,22 @@ it('refuses the sign-out only when neither the browser nor the service can be to
   expect(controller.state.getState().verification).toBe('inactive');
 });
 
+it('notifies again after a sign-out that failed, as soon as the service can be reached, but nobody else', async () => {
+  api.remove.mockResolvedValue({});
+  await controller.enable(client);
+  await controller.unbind(client);
+  api.register.mockRejectedValueOnce(new Error('offline'));
+  const states = [];
+  for (const account of [client, { ...client }, client]) {
+    await controller.rebind(account as WebPushClient);
+    states.push(controller.state.getState().verification);
+  }
+  expect(states).toEqual(['inactive', 'inactive', 'active']);
+  await controller.disable(client);
+  await controller.rebind(client);
+  expect(controller.state.getState().verification).toBe('inactive');
+});
+
 it('follows a click again at once after a failure, but not twice', async () => {
   const listener = vi.fn();
   controller.intents.onTarget(listener);

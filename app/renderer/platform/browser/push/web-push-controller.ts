@@ -66,8 +66,8 @@ export class WebPushController {
   private isChanging = false;
   /** Rises whenever a result that is still to come may be out of date. */
   private changes = 0;
-  /** Before the last `unbind`. */
-  private wasDeliverable = false;
+  /** The client of the account whose sign-out has ended its notifications. */
+  private unbound: WebPushClient | null = null;
 
   get installationId(): string {
     return installationId();
@@ -217,7 +217,7 @@ export class WebPushController {
   async unbind(client: WebPushClient): Promise<void> {
     if (!this.state.getState().supported) return;
     this.changes += 1;
-    this.wasDeliverable = isPushDeliverable(this.state.getState());
+    if (isPushDeliverable(this.state.getState())) this.unbound = client;
     const subscription = await findSubscription().catch(() => undefined);
     const isRemovedHere =
       subscription === null || (!!subscription && (await unsubscribe(subscription).catch(() => false)));
@@ -237,9 +237,11 @@ export class WebPushController {
     this.state.setState({ ...OFF, permission: Notification.permission });
   }
 
-  /** The sign-out has not been confirmed: who stays signed in still wants to be notified. */
+  /** For an account that is still signed in although its sign-out has begun: it wants to be notified again. */
   async rebind(client: WebPushClient): Promise<void> {
-    if (this.wasDeliverable) await this.enable(client);
+    if (this.unbound !== client) return;
+    await this.enable(client);
+    if (isPushDeliverable(this.state.getState())) this.unbound = null;
   }
 
   /** Drops what another account has left, when its session ended without a sign-out. */
