@@ -11,10 +11,7 @@ export type StoreReply = { id: number; result: Record<string, unknown> } | { id:
 /** Old archives are looked for at most this often. */
 export const SWEEP_INTERVAL_MS = 5 * 60_000;
 
-/** Says that the worker has begun, without being asked. */
-export const STARTED = { id: 0, result: {} } satisfies StoreReply;
-
-/** On a line that brings its script more slowly the page itself would not be there. */
+/** Its script is one of the smaller ones: on a slower line the page itself would not be there. */
 const START_LIMIT_MS = 60_000;
 
 interface Waiting {
@@ -43,15 +40,15 @@ export class CryptoStoreClient {
     // Its script could not be loaded: the next request tries it again.
     const fail = (reason: string) => {
       console.error('[crypto] The protected store has failed', reason);
-      clearTimeout(silence);
+      clearTimeout(startLimit);
       worker.terminate();
       this.worker = undefined;
       for (const { reject } of this.waiting.values()) reject(new Error('Secure storage unavailable'));
       this.waiting.clear();
     };
-    const silence = setTimeout(() => fail('no script'), START_LIMIT_MS);
+    const startLimit = setTimeout(() => fail('It has not started'), START_LIMIT_MS);
     worker.addEventListener('message', ({ data }: MessageEvent<StoreReply>) => {
-      clearTimeout(silence);
+      clearTimeout(startLimit);
       const waiting = this.waiting.get(data.id);
       this.waiting.delete(data.id);
       if ('result' in data) waiting?.resolve(data.result);

@@ -1,5 +1,5 @@
 import { BrowserCryptoStore } from './browser-crypto-store';
-import { STARTED, type StoreReply, type StoreRequest } from './crypto-store-client';
+import type { StoreReply, StoreRequest } from './crypto-store-client';
 
 /** The protected store, away from the page's thread: neither the MLS core nor a long history holds up the screen. */
 const store = new BrowserCryptoStore();
@@ -14,4 +14,6 @@ addEventListener('message', async ({ data }: MessageEvent<StoreRequest>) => {
   }
   postMessage(reply);
 });
-postMessage(STARTED);
+
+// The page waits for a first word.
+postMessage({ id: 0, result: {} } satisfies StoreReply);

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
-import { CryptoStoreClient } from './crypto-store-client';
+import { CryptoStoreClient, type StoreReply } from './crypto-store-client';
 import { sanitizeDownloadName } from './save-blob';
 import { browserPlatformName, WebPlatformAdapter } from './web-platform';
 
@@ -35,6 +35,36 @@ test('old archives are removed once the user is not busy any more, and not again
   await platform.invokeCrypto('anna', 'identity');
   await vi.advanceTimersByTimeAsync(2_000);
   expect(operations().at(-1)).toBe('identity');
+});
+
+test('the protected store is started again when its script does not come', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const workers: FakeWorker[] = [];
+  class FakeWorker extends EventTarget {
+    terminate = vi.fn();
+    postMessage = vi.fn();
+    constructor() {
+      super();
+      workers.push(this);
+    }
+    say(data: StoreReply) {
+      this.dispatchEvent(new MessageEvent('message', { data }));
+    }
+  }
+  vi.stubGlobal('Worker', FakeWorker);
+  const store = new CryptoStoreClient();
+  const refused = expect(store.invoke('anna', 'identity')).rejects.toThrow('Secure storage unavailable');
+  await vi.advanceTimersByTimeAsync(60_000);
+  await refused;
+  expect(workers[0]!.terminate).toHaveBeenCalled();
+
+  const answer = store.invoke('anna', 'identity');
+  workers[1]!.say({ id: 0, result: {} });
+  // A long history takes its time.
+  await vi.advanceTimersByTimeAsync(120_000);
+  workers[1]!.say({ id: 2, result: { id: 'device' } });
+  expect(await answer).toEqual({ id: 'device' });
 });
 
 test.each([
