@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { LocalService } from '@nadri/local-service';
@@ -35,6 +35,34 @@ function release(): void {
   rmSync(webFolder, { recursive: true });
   cpSync(newBuild, webFolder, { recursive: true });
 }
+
+it('starts without the service, whatever went wrong with the pages that it keeps', async () => {
+  const context = await profile.start();
+  const page = context.pages()[0]!;
+  // Left at the icon by a session that ended while no page was open.
+  await page.addInitScript(
+    'globalThis.badge = 5; navigator.clearAppBadge = async () => { globalThis.badge = 0; };',
+  );
+  const assets = join(webFolder, 'assets');
+  // Only the service worker asks for it at the first visit.
+  const lost = readdirSync(assets).find((name) => /^meeting.*\.js$/.test(name))!;
+  renameSync(join(assets, lost), join(webFolder, lost));
+  const refusal = context.waitForEvent('response', (response) => response.url().endsWith(lost));
+  await page.goto(service.origin);
+  expect((await refusal).status()).toBe(404);
+  renameSync(join(webFolder, lost), join(assets, lost));
+  await expect.poll(() => page.evaluate(() => !!navigator.serviceWorker.controller)).toBe(true);
+  expect(await page.evaluate('badge')).toBe(0);
+
+  await page.evaluate(async () => {
+    for (const name of await caches.keys()) await caches.delete(name);
+  });
+  await page.reload();
+  await expect.poll(() => page.evaluate(async () => !!(await caches.match('/')))).toBe(true);
+  await service.close();
+  await page.reload();
+  await page.getByRole('button', { name: 'Войти в Nadri' }).waitFor();
+});
 
 /** The builds whose pages the browser keeps. */
 const keptBuilds = (page: Page) => page.evaluate(() => caches.keys());

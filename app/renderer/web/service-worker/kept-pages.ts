@@ -34,8 +34,9 @@ self.addEventListener('activate', (event) => {
 
 self.addEventListener('message', (event) => {
   if (event.data?.type === 'NADRI_ACTIVATE') event.waitUntil(self.skipWaiting());
-  if (event.data?.type === 'NADRI_PAGE_STARTED')
+  if (event.data?.type === 'NADRI_PAGE_STARTED') {
     event.waitUntil(Promise.all([dropUnusedBuilds(), keepLostPages()]));
+  }
 });
 
 self.addEventListener('fetch', (event) => {
@@ -62,12 +63,12 @@ async function keepPages({ pageScript, assets }: NonNullable<typeof kept>): Prom
     ),
   );
   const cache = await caches.open(cacheName);
-  await Promise.all(
-    [['/', page] as const, ...responses].map(([path, response]) => cache.put(path, response)),
-  );
+  await Promise.all(responses.map(([path, response]) => cache.put(path, response)));
+  // Last: it stands for all of them.
+  await cache.put('/', page);
 }
 
-/** What frees the disk may throw them away and leave the worker, which is installed only once. */
+/** A full disk or its cleaner may have cost the browser the pages, but not the worker, which is installed only once. */
 async function keepLostPages(): Promise<void> {
   if (!kept || (await caches.match('/', { cacheName }))) return;
   await keepPages(kept).catch((error) => console.warn('[web app] the pages are not kept', error));
