@@ -91,7 +91,14 @@ it('lets the computer in whose code it reads, and nobody in its place, together 
   // The camera has done its work.
   expect(await page.locator('video').count()).toBe(0);
   await page.getByLabel('Это мой компьютер, код совпадает').check();
+  await page.evaluate(() => {
+    const observer = new MutationObserver(() => {
+      if (document.body.textContent.includes('Подключить новое устройство?')) document.title = 'Asked again';
+    });
+    observer.observe(document.body, { subtree: true, childList: true });
+  });
   await page.getByRole('button', { name: 'Войти на этом компьютере' }).click();
   await page.getByText('Компьютер подключён').waitFor();
+  expect(await page.title()).not.toBe('Asked again');
   await application.page.getByText('Ключ под ковриком').last().waitFor();
 });
