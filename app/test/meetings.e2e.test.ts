@@ -16,7 +16,7 @@ import {
   keepRecoverySet,
   logIn,
 } from './support/application';
-import { expectSilence, expectSound, openCaptures, WATCH_MEDIA } from './support/heard';
+import { expectSilence, expectSound, loseMediaTwice, openCaptures, WATCH_MEDIA } from './support/heard';
 
 const installation = new Installation();
 const profile = new BrowserProfile();
@@ -87,6 +87,7 @@ it('is not left by a stray key, and comes back after the connection was lost', a
     await expectShown(texts, () => fetch(`${service.origin}/faults/${what}`, { method: 'POST' }));
     await Promise.all([anna, guest].map((page) => page.getByText('2 в разговоре').waitFor()));
   }
+  await loseMediaTwice(guest, service);
   await Promise.all([anna, guest].map(expectSound));
   await anna.getByLabel('Камера участника').waitFor();
 });

@@ -12,7 +12,14 @@ import {
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { expectShown, finishDoubleClick, Installation, keepRecoverySet, logIn } from './support/application';
-import { expectSilence, expectSound, loudestDuring, openCaptures, WATCH_MEDIA } from './support/heard';
+import {
+  expectSilence,
+  expectSound,
+  loseMediaTwice,
+  loudestDuring,
+  openCaptures,
+  WATCH_MEDIA,
+} from './support/heard';
 
 const installations = [new Installation(), new Installation()];
 const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
@@ -109,6 +116,8 @@ it('brings the voices back after the sockets, the media or the whole service wer
     await Promise.all([anna, boris].map((page) => page.getByText(/Подключено$/).waitFor()));
     await Promise.all([anna, boris].map(expectSound));
   }
+  await loseMediaTwice(boris, service);
+  await expectSound(anna);
   const port = Number(new URL(service.origin).port);
   await service.close();
   service = await startLocalService({ dataFolder, port, faults: true });

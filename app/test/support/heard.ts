@@ -1,3 +1,4 @@
+import type { LocalService } from '@nadri/local-service';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 
@@ -89,3 +90,26 @@ export async function loudestDuring(page: Page, action: () => Promise<void>): Pr
 /** How many microphones, cameras and screens are being captured. */
 export const openCaptures = (page: Page): Promise<number> =>
   page.evaluate("captures.filter(({ readyState }) => readyState === 'live').length");
+
+/**
+ * Everybody loses the media. While the page publishes its own anew, it loses its connection again: the service never
+ * gets the first request for that.
+ */
+export async function loseMediaTwice(page: Page, { origin }: LocalService): Promise<void> {
+  await page.evaluate(`
+    globalThis.isLostTwice = false;
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (message) {
+      // The number of such requests, as the protocol writes it.
+      const isToPublish = message instanceof ArrayBuffer && new Uint8Array(message)[0] === (4 << 3 | 2);
+      if (!isToPublish) return send.call(this, message);
+      WebSocket.prototype.send = send;
+      setTimeout(() => {
+        this.close();
+        isLostTwice = true;
+      }, 500);
+    };
+  `);
+  await fetch(`${origin}/faults/cut-media`, { method: 'POST' });
+  await expect.poll(() => page.evaluate('isLostTwice')).toBe(true);
+}

@@ -7,7 +7,6 @@ import {
 } from 'livekit-client';
 import type { Publisher } from './published-capture';
 
-const MOST_ATTEMPTS = 10;
 const RETRY_MS = 1_000;
 
 /**
@@ -16,6 +15,7 @@ const RETRY_MS = 1_000;
  */
 export class RoomTracks implements Publisher {
   private readonly tracks = new Map<LocalTrack, TrackPublishOptions | undefined>();
+  private readonly restoring = new Set<LocalTrack>();
 
   constructor(private readonly room: Room) {
     room.on(RoomEvent.Reconnected, () => {
@@ -35,19 +35,24 @@ export class RoomTracks implements Publisher {
   };
 
   private async restore(track: LocalTrack): Promise<void> {
-    const { room, tracks } = this;
-    const { localParticipant } = room;
-    const isSent = () => [...localParticipant.trackPublications.values()].some((one) => one.track === track);
-    for (let attempt = 0; attempt < MOST_ATTEMPTS && !isSent(); attempt++) {
-      if (!tracks.has(track) || room.state !== ConnectionState.Connected) return;
+    const { room, tracks, restoring } = this;
+    if (restoring.has(track)) return;
+    restoring.add(track);
+    while (tracks.has(track) && !this.isSent(track) && room.state === ConnectionState.Connected) {
       try {
-        await localParticipant.publishTrack(track, tracks.get(track));
+        await room.localParticipant.publishTrack(track, tracks.get(track));
       } catch {
         // The client may still be busy with its own attempt.
         await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
       }
     }
+    restoring.delete(track);
     // The user may have stopped it meanwhile.
-    if (!tracks.has(track)) await localParticipant.unpublishTrack(track, false).catch(() => {});
+    if (!tracks.has(track)) await room.localParticipant.unpublishTrack(track, false).catch(() => {});
+  }
+
+  private isSent(track: LocalTrack): boolean {
+    const { trackPublications } = this.room.localParticipant;
+    return [...trackPublications.values()].some((one) => one.track === track);
   }
 }
