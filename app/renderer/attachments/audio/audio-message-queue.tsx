@@ -3,15 +3,13 @@ import type { AttachmentViewProps } from '../attachment-view';
 import { AudioAttachmentPlayer } from './audio-attachment-player';
 import styles from './audio-attachment-player.module.css';
 import { audioQueuePlayback } from './audio-queue-playback';
-
-/** By message: its row leaves the page when it is out of view. */
-const volumes = new Map<string, number>();
+import { useRemembered } from './use-remembered';
 
 /** The audio files of a message: each is followed by the next. */
 export function AudioMessageQueue({ messageId, attachments, own }: AttachmentViewProps) {
   const idList = attachments.map(({ id }) => id).join('\n');
   const ids = useMemo(() => idList.split('\n'), [idList]);
-  const [volume, setVolume] = useState(() => volumes.get(messageId) ?? 1);
+  const [volume, setVolume] = useRemembered(`${messageId} volume`, 1);
   const [playingId, setPlayingId] = useState<string | null>(null);
   const [request, setRequest] = useState<{ id: string; version: number } | null>(null);
 
@@ -32,10 +30,7 @@ export function AudioMessageQueue({ messageId, attachments, own }: AttachmentVie
           attachment={attachment}
           own={own}
           volume={volume}
-          onVolumeChange={(chosen) => {
-            volumes.set(messageId, chosen);
-            setVolume(chosen);
-          }}
+          onVolumeChange={setVolume}
           autoPlayVersion={request?.id === attachment.id ? request.version : undefined}
           preload={playingId !== null && ids[index - 1] === playingId}
           onPlaybackStart={() => {

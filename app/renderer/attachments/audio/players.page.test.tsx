@@ -118,3 +118,61 @@ test('a voice note keeps the chosen speed while it loads, and its length when th
   fireEvent.click(speed);
   expect(audio?.playbackRate).toBe(1);
 });
+
+test('a voice note goes on where it was paused after its row has left the page, and from the beginning after its end', () => {
+  const times = new WeakMap<HTMLMediaElement, number>();
+  vi.spyOn(HTMLMediaElement.prototype, 'readyState', 'get').mockReturnValue(HTMLMediaElement.HAVE_METADATA);
+  vi.spyOn(HTMLMediaElement.prototype, 'currentTime', 'get').mockImplementation(function (
+    this: HTMLMediaElement,
+  ) {
+    return times.get(this) ?? 0;
+  });
+  vi.spyOn(HTMLMediaElement.prototype, 'currentTime', 'set').mockImplementation(function (
+    this: HTMLMediaElement,
+    time,
+  ) {
+    times.set(this, time);
+  });
+  const services = {
+    blobs: new AttachmentBlobCache({ load: async () => new Blob() }),
+  } as unknown as MediaServices;
+  const open = (account = services) => {
+    cleanup();
+    render(
+      <MediaServicesContext value={account}>
+        <VoiceMessagePlayer attachment={{ url: '/attachments/voice', duration: 480 }} />
+      </MediaServicesContext>,
+    );
+    const audio = elements()[0]!;
+    fireEvent.loadedMetadata(audio);
+    return audio;
+  };
+  const first = open();
+  press('Скорость воспроизведения');
+  first.currentTime = 300;
+  fireEvent.pause(first);
+
+  const second = open();
+  expect([second.currentTime, second.playbackRate]).toEqual([300, 1.5]);
+  expect(screen.getByText('5:00 / 8:00')).toBeDefined();
+  expect(open({ ...services }).currentTime).toBe(0);
+
+  const third = open();
+  third.currentTime = 480;
+  fireEvent.timeUpdate(third);
+  fireEvent.ended(third);
+  expect(open().currentTime).toBe(0);
+});
+
+test('songs stay as quiet as the user has made them', () => {
+  const services = {
+    blobs: new AttachmentBlobCache({ load: async () => new Blob() }),
+  } as unknown as MediaServices;
+  const open = () => {
+    cleanup();
+    render(<MediaServicesContext value={services}>{songs(['A'])}</MediaServicesContext>);
+    return screen.getByRole<HTMLInputElement>('slider', { name: 'Громкость: A' });
+  };
+  fireEvent.change(open(), { target: { value: '0.2' } });
+  expect([open().value, elements()[0]?.volume]).toEqual(['0.2', 0.2]);
+});

@@ -6,6 +6,7 @@ import { useAuthorizedBlobUrl } from '../blobs/use-authorized-blob-url';
 import { useNearScreen } from '../blobs/use-near-screen';
 import { useMediaServices } from '../media-services';
 import { PlaybackHalo } from './playback-halo';
+import { useRemembered } from './use-remembered';
 
 interface PlaybackOptions {
   /** Of an attachment, or of a recording on this device. */
@@ -37,24 +38,6 @@ export interface Playback {
   seek(seconds: number): void;
 }
 
-interface Place {
-  readonly seconds: number;
-  readonly speed: number;
-}
-
-const START: Place = { seconds: 0, speed: 1 };
-
-/** Where players stood that were left in the middle, by address: a row leaves the page when it is out of view. */
-const places = new Map<string, Place>();
-
-export const placeLeft = (url: string): Place => places.get(url) ?? START;
-
-function leave(url: string, { readyState, currentTime, ended, playbackRate }: HTMLMediaElement): void {
-  if (readyState === HTMLMediaElement.HAVE_NOTHING) return;
-  if (currentTime > 0 && !ended) places.set(url, { seconds: currentTime, speed: playbackRate });
-  else places.delete(url);
-}
-
 const isAbort = (error: unknown) => error instanceof DOMException && error.name === 'AbortError';
 
 /** The behaviour that all players of sounds in messages share. */
@@ -62,8 +45,6 @@ export function usePlayback({ url, preload, ...options }: PlaybackOptions): Play
   const media = useRef<HTMLAudioElement>(null);
   const host = useRef<HTMLDivElement>(null);
   const halo = useRef<PlaybackHalo>(null);
-  const address = useRef(url);
-  address.current = url;
   const { blobs } = useMediaServices();
   const isLocal = url.startsWith('blob:');
   const [isRequested, setRequested] = useState(false);
@@ -75,7 +56,7 @@ export function usePlayback({ url, preload, ...options }: PlaybackOptions): Play
   const [starting, setStarting] = useState(false);
   const [playing, setPlaying] = useState(false);
   const [failed, setFailed] = useState(false);
-  const [position, setPosition] = useState(() => placeLeft(url).seconds);
+  const [position, setPosition, forgetPosition] = useRemembered(`${url} position`, 0);
   const [measured, setMeasured] = useState(0);
   const duration = measured || options.duration || 0;
 
@@ -91,7 +72,6 @@ export function usePlayback({ url, preload, ...options }: PlaybackOptions): Play
     });
     const detachSink = attachOutputSink(element);
     return () => {
-      leave(address.current, element);
       unregister();
       detachSink();
       halo.current?.dispose();
@@ -156,7 +136,7 @@ export function usePlayback({ url, preload, ...options }: PlaybackOptions): Play
       src: source ?? undefined,
       preload: 'metadata',
       onLoadedMetadata({ currentTarget }) {
-        if (position > 0 && currentTarget.currentTime === 0) currentTarget.currentTime = position;
+        if (position > 0) currentTarget.currentTime = position;
       },
       onPlay({ currentTarget }) {
         setPlaying(true);
@@ -168,12 +148,16 @@ export function usePlayback({ url, preload, ...options }: PlaybackOptions): Play
         setPosition(currentTarget.currentTime);
         stopped();
       },
-      onTimeUpdate: ({ currentTarget }) => setPosition(currentTarget.currentTime),
+      onTimeUpdate({ currentTarget }) {
+        // An element that loads again is at its beginning until then.
+        if (currentTarget.readyState > HTMLMediaElement.HAVE_NOTHING) setPosition(currentTarget.currentTime);
+      },
       onDurationChange({ currentTarget }) {
         setMeasured(Number.isFinite(currentTarget.duration) ? currentTarget.duration : 0);
       },
       onEnded() {
         stopped();
+        forgetPosition();
         options.onEnded?.();
       },
       onError() {

@@ -1,13 +1,14 @@
 import { Pause, Play } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { formatMediaDuration } from '../../content/media-files';
 import { Spinner } from '../../ui/spinner';
 import { VoiceWaveform } from '../../ui/voice-waveform';
 import type { AttachmentViewProps } from '../attachment-view';
-import { placeLeft, usePlayback } from './use-playback';
+import { usePlayback } from './use-playback';
+import { useRemembered } from './use-remembered';
 import styles from './voice-message-player.module.css';
 
-const SPEEDS: readonly number[] = [1, 1.5, 2];
+const SPEEDS = [1, 1.5, 2] as const;
 
 interface VoiceMessagePlayerProps {
   attachment: {
@@ -27,7 +28,7 @@ export function VoiceMessagePlayer({ attachment, own, compact }: VoiceMessagePla
   const { url, duration: knownDuration, waveform, mimeType } = attachment;
   const playback = usePlayback({ url, duration: knownDuration ?? undefined, preload: 'in-view' });
   const { media, host, playing, loading, position, duration, failed } = playback;
-  const [speedIndex, setSpeedIndex] = useState(() => Math.max(0, SPEEDS.indexOf(placeLeft(url).speed)));
+  const [speedIndex, setSpeedIndex] = useRemembered(`${url} speed`, 0);
   const speed = SPEEDS[speedIndex] ?? 1;
   useEffect(() => {
     if (!media.current) return;
@@ -69,7 +70,7 @@ export function VoiceMessagePlayer({ attachment, own, compact }: VoiceMessagePla
           className={styles.speed}
           aria-label="Скорость воспроизведения"
           aria-description={`${speed}×`}
-          onClick={() => setSpeedIndex((index) => (index + 1) % SPEEDS.length)}
+          onClick={() => setSpeedIndex((speedIndex + 1) % SPEEDS.length)}
         >
           {speed}×
         </button>
