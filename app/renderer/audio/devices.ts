@@ -46,10 +46,9 @@ export function reconcileAudioDevices(devices: readonly DeviceInfo[]): AudioSett
   return replaceDevices(...gone.map((kind) => CHOICES[kind]));
 }
 
-const finding = new SingleRun(async () => {
-  const found = await navigator.mediaDevices.enumerateDevices().catch(() => []);
-  reconcileAudioDevices(found);
+const refreshing = new SingleRun(async () => {
+  reconcileAudioDevices(await navigator.mediaDevices.enumerateDevices().catch(() => []));
 });
 
-/** Many may ask at once: each player follows the devices. */
-export const findChosenDevices = (): Promise<void> => finding.run();
+/** The same with the devices that are there now. All players ask at the same time. */
+export const refreshDevices = (): Promise<void> => refreshing.run();

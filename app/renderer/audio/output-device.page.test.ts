@@ -1,9 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { getAudioSettings, subscribeAudioSettings, updateAudioSettings } from './audio-settings';
 import { SystemSoundPlayer } from './live/system-sounds';
-import { applyOutputSink } from './output-device';
+import { applyOutputSink, attachOutputSink } from './output-device';
 
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
 
 test('a speaker that a browser does not allow yet stays chosen', async () => {
   updateAudioSettings({ outputDeviceId: 'headset' });
@@ -12,6 +15,29 @@ test('a speaker that a browser does not allow yet stays chosen', async () => {
   };
   await applyOutputSink(Object.assign(new Audio(), { setSinkId }));
   expect(getAudioSettings().outputDeviceId).toBe('headset');
+});
+
+test('a call goes on over the speakers when the chosen headphones are unplugged', async () => {
+  const present = new Set(['headphones', 'speakers']);
+  const enumerateDevices = async () => [...present].map((deviceId) => ({ kind: 'audiooutput', deviceId }));
+  const mediaDevices = Object.assign(new EventTarget(), { enumerateDevices });
+  vi.stubGlobal('navigator', { mediaDevices });
+  updateAudioSettings({ outputDeviceId: 'headphones' });
+  const output = Object.assign(new Audio(), {
+    sinkId: '',
+    async setSinkId(deviceId: string) {
+      // A device that is set already is not looked for again.
+      if (deviceId === output.sinkId) return;
+      if (deviceId && !present.has(deviceId)) throw new DOMException('', 'NotFoundError');
+      output.sinkId = deviceId;
+    },
+  });
+  const detach = attachOutputSink(output);
+  await vi.waitFor(() => expect(output.sinkId).toBe('headphones'));
+  present.delete('headphones');
+  mediaDevices.dispatchEvent(new Event('devicechange'));
+  await vi.waitFor(() => expect([output.sinkId, getAudioSettings().outputDeviceId]).toEqual(['', 'default']));
+  detach();
 });
 
 test("a call rings on the system's device when the chosen one was unplugged", async () => {

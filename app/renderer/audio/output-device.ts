@@ -1,5 +1,5 @@
 import { DEFAULT_DEVICE, getAudioSettings, replaceDevices, subscribeAudioSettings } from './audio-settings';
-import { findChosenDevices } from './devices';
+import { refreshDevices } from './devices';
 import { classifyMediaError } from './media-errors';
 
 export const outputSinkId = ({ outputDeviceId } = getAudioSettings()): string =>
@@ -29,18 +29,21 @@ export async function applyOutputSink(
  */
 export function attachOutputSink(output: HTMLMediaElement | AudioContext): () => void {
   let isAttached = true;
-  const apply = () => void (isAttached && applyOutputSink(output, () => isAttached));
+  const apply = () => void applyOutputSink(output, () => isAttached);
   const unsubscribe = subscribeAudioSettings((next, previous) => {
     if (next.outputDeviceId !== previous.outputDeviceId) apply();
   });
-  // What plays on a device that is unplugged falls silent without an error.
-  const findDevice = () => void findChosenDevices().then(apply);
+  const followDevices = async () => {
+    // What plays on a device that is unplugged falls silent without an error.
+    await refreshDevices();
+    if (isAttached) apply();
+  };
   const devices = navigator.mediaDevices as MediaDevices | undefined;
-  devices?.addEventListener('devicechange', findDevice);
+  devices?.addEventListener('devicechange', followDevices);
   if (outputSinkId()) apply();
   return () => {
     isAttached = false;
     unsubscribe();
-    devices?.removeEventListener('devicechange', findDevice);
+    devices?.removeEventListener('devicechange', followDevices);
   };
 }
