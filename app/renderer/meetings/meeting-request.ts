@@ -4,9 +4,6 @@ import { UserError } from '../core/user-error';
 import { genericActionFailureText } from '../core/user-error-message';
 import { recordMeetingServerClock } from './meeting-server-clock';
 
-export const SCREEN_FAILED =
-  'Не удалось показать экран. Проверьте разрешение на запись экрана и повторите выбор.';
-
 /** The service refused a request. Its message is written for the user. */
 export class MeetingHttpError extends UserError {
   override readonly name = 'MeetingHttpError';

@@ -44,6 +44,7 @@ vi.mock('./meeting-microphone', () => ({
 
 class World {
   readonly left: string[] = [];
+  readonly platform = { capabilities: { displaySourcePicker: false }, listDisplayMediaSources: never };
   joins = 0;
   status = async () => ({ expiresAt: '2026-01-01T16:00:00Z' });
   join = async () => this.access();
@@ -61,7 +62,7 @@ class World {
           return never();
         },
       } as unknown as MeetingsClient,
-      platform: { capabilities: {} } as PlatformAdapter,
+      platform: this.platform as unknown as PlatformAdapter,
       displayName: 'Анна',
       link: LINK,
     },
@@ -172,4 +173,13 @@ test('who could not join sees why, and was never inside', async () => {
   world.join = () => Promise.reject(new MeetingHttpError('Встреча переполнена.', 409));
   await world.room.joinMeeting();
   expect(world.state).toMatchObject({ errorText: 'Встреча переполнена.', hasLeft: false, busy: false });
+});
+
+test('says that the screen can not be shown, not that the connection has failed, when the system lists none', async () => {
+  world.platform.capabilities.displaySourcePicker = true;
+  world.platform.listDisplayMediaSources = () => Promise.reject(new Error('No display'));
+  await world.room.joinMeeting();
+  world.room.toggleScreenShare();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(world.state.errorText).toMatch(/^Не удалось показать экран\./);
 });

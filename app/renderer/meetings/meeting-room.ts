@@ -5,8 +5,9 @@ import { beforeClosing } from '../core/closing';
 import { UserError } from '../core/user-error';
 import type { PlatformAdapter } from '../platform/platform';
 import { downloadMeetingDiagnostics } from './diagnostics/meeting-diagnostics-store';
+import { failScreenShare } from './fail-screen-share';
 import { MeetingMicrophone } from './meeting-microphone';
-import { SCREEN_FAILED, statusOf } from './meeting-request';
+import { statusOf } from './meeting-request';
 import type { DetailsPanel, MeetingRoomState } from './meeting-room-state';
 import type { MeetingVisit } from './meeting-visit';
 import type { MeetingsClient } from './meetings-client';
@@ -395,7 +396,7 @@ export class MeetingRoom {
     }
     void this.run(async (isWanted) => {
       if (!platform.capabilities.displaySourcePicker) return visit.shareScreen(true);
-      const screenSources = await platform.listDisplayMediaSources().catch(failScreen);
+      const screenSources = await platform.listDisplayMediaSources().catch(failScreenShare);
       if (isWanted()) this.set({ screenSources, panel: 'screen' });
     });
   }
@@ -406,7 +407,7 @@ export class MeetingRoom {
     this.set({ panel: null });
     void this.run(async (isWanted) => {
       try {
-        await platform.selectDisplayMediaSource(sourceId, withSound).catch(failScreen);
+        await platform.selectDisplayMediaSource(sourceId, withSound).catch(failScreenShare);
         if (isWanted()) await visit?.shareScreen(withSound);
       } finally {
         platform.selectDisplayMediaSource(null).catch(() => {});
@@ -475,10 +476,6 @@ export class MeetingRoom {
       // Then the link has to be copied before the dialog is closed.
     }
   }
-}
-
-function failScreen(cause: unknown): never {
-  throw new UserError(SCREEN_FAILED, { cause });
 }
 
 function textOf(error: unknown): string {

@@ -18,9 +18,10 @@ import { RoomTracks } from '../audio/live/room-tracks';
 import { outputSinkId } from '../audio/output-device';
 import { UserError } from '../core/user-error';
 import { startMeetingVideoDiagnostics } from './diagnostics/meeting-video-diagnostics';
+import { failScreenShare } from './fail-screen-share';
 import type { MeetingMicrophone } from './meeting-microphone';
 import { type MeetingPerson, peopleIn } from './meeting-people';
-import { SCREEN_FAILED, statusOf } from './meeting-request';
+import { statusOf } from './meeting-request';
 import type { MeetingJoinResult, MeetingsClient } from './meetings-client';
 import { OwnVideo } from './own-video';
 import { poll } from './poll';
@@ -232,7 +233,7 @@ export class MeetingVisit {
         this.services.showStatus('Показ экрана не начат. Вы можете повторить выбор.');
         return;
       }
-      throw new UserError(SCREEN_FAILED, { cause });
+      failScreenShare(cause);
     }
   }
 
