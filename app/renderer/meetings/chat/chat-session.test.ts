@@ -90,6 +90,21 @@ test('sends a failed message again under its id, and a changed one under a new i
   expect(chat.state.getState()).toMatchObject({ text: '', sendError: null });
 });
 
+test('lets the user write on when their message has arrived without its answer', async () => {
+  const chat = open();
+  let fail = (_: Error) => {};
+  respondToSending = () => new Promise((_, reject) => (fail = reject));
+  chat.setText('Привет');
+  void chat.send();
+  respond = () => Response.json([{ ...message(1, 'anna', 'Привет'), id: sent[0]?.get('id') }]);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(chat.state.getState()).toMatchObject({ messages: [{ text: 'Привет' }], sending: false, text: '' });
+  chat.setText('Как дела?');
+  fail(new TypeError('offline'));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(chat.state.getState()).toMatchObject({ sendError: null, text: 'Как дела?' });
+});
+
 test.each([
   { type: 'image/png', size: 5 * 1024 * 1024, isTaken: true },
   { type: 'image/png', size: 5 * 1024 * 1024 + 1, isTaken: false },
