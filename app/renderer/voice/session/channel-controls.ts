@@ -71,11 +71,13 @@ export abstract class ChannelControls {
   }
 
   private setParticipantAudio(userId: string, change: Partial<ParticipantAudio>): void {
-    const { participantAudio: known } = this.state.getState();
-    const changed = { [userId]: { ...audioOf(known, userId), ...change } };
+    const withChange = (known: VoiceChannelState['participantAudio']) => ({
+      ...known,
+      [userId]: { ...audioOf(known, userId), ...change },
+    });
     // Another tab may have stored other choices in the meantime.
-    saveParticipantAudio({ ...loadParticipantAudio(), ...changed });
-    this.state.setState({ participantAudio: { ...known, ...changed } });
+    saveParticipantAudio(withChange(loadParticipantAudio()));
+    this.state.setState(({ participantAudio }) => ({ participantAudio: withChange(participantAudio) }));
     this.stay?.room?.voices.applyTo(userId);
   }
 
@@ -113,11 +115,11 @@ export abstract class ChannelControls {
   async watchScreenShare(channelId: string, userId: string): Promise<void> {
     const { stay } = this;
     if (stay?.channelId !== channelId) throw new UserError('Сначала подключитесь к голосовому каналу');
-    const isShown = () =>
-      this.state
-        .getState()
-        .videoStreams.some((stream) => stream.source === 'screen' && stream.userId === userId);
-    // A lost answer must not hold up who already sees it.
+    const isShown = () => {
+      const { videoStreams } = this.state.getState();
+      return videoStreams.some((stream) => stream.source === 'screen' && stream.userId === userId);
+    };
+    // The service may be slow to say so.
     if (isShown()) return;
     const { activeScreenShareUserIds } = await this.access(stay);
     if (activeScreenShareUserIds?.includes(userId) === false) throw new UserError(SHARE_IS_OVER);

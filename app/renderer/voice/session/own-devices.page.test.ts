@@ -1,8 +1,11 @@
+import type { RemoteAudioTrack } from 'livekit-client';
 import { afterEach, expect, test, vi } from 'vitest';
 import { getAudioSettings, updateAudioSettings } from '../../audio/audio-settings';
 import { openMicrophoneStream } from '../../audio/microphone';
+import { ChannelControls } from './channel-controls';
 import { ChosenDevices } from './chosen-devices';
 import { audioOf, loadParticipantAudio } from './participant-audio';
+import { RemoteVoices } from './remote-voices';
 
 afterEach(() => {
   localStorage.clear();
@@ -49,6 +52,42 @@ test('warns when the chosen microphone is taken by another program', async () =>
   updateAudioSettings({ inputDeviceId: 'laptop' });
   expect(chosen.isMissing).toBe(false);
   chosen.close();
+});
+
+test('keeps the chosen headphones until a browser allows them', async () => {
+  updateAudioSettings({ outputDeviceId: 'headset' });
+  let isAllowed = false;
+  const element = Object.assign(new Audio(), {
+    sinkId: '',
+    play: async () => {},
+    async setSinkId(deviceId: string) {
+      if (deviceId && !isAllowed) throw new DOMException('', 'NotAllowedError');
+      element.sinkId = deviceId;
+    },
+  });
+  const voices = new RemoteVoices({
+    wishes: () => ({ participantAudio: {}, deafened: false, gameMode: false }),
+    record() {},
+  });
+  const track = { mediaStreamTrack: {}, attach: () => element, detach() {} };
+  voices.play('boris', track as unknown as RemoteAudioTrack);
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  isAllowed = true;
+  voices.apply();
+  await vi.waitFor(() => expect(element.sinkId).toBe('headset'));
+  voices.close();
+});
+
+test('keeps what the user has chosen for people in another tab', () => {
+  class Controls extends ChannelControls {}
+  const tab = () => new Controls({} as ConstructorParameters<typeof Controls>[0]);
+  const [first, second] = [tab(), tab()];
+  first.setParticipantMuted('boris', true);
+  second.setParticipantVolume('vera', 50);
+  second.setParticipantVolume('boris', 70);
+  const stored = { boris: { muted: true, volume: 70 }, vera: { muted: false, volume: 50 } };
+  expect(loadParticipantAudio()).toEqual(stored);
+  expect(second.state.getState().participantAudio['boris']?.muted).toBe(false);
 });
 
 test.each([

@@ -49,13 +49,12 @@ export class RoomReports {
       wishes: () => {
         const { participantAudio, deafened } = state();
         const { muted, volume } = audioOf(participantAudio, participantUserId(participant));
-        // What is louder is made so after the element.
-        const outputVolume = Math.min(1, getAudioSettings().outputVolume);
         return {
           participant_muted: muted,
           participant_volume: volume,
           deafened,
-          output_volume: outputVolume,
+          // The service refuses more, though people can be made louder.
+          output_volume: Math.min(1, getAudioSettings().outputVolume),
         };
       },
       record,

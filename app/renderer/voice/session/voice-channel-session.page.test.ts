@@ -32,12 +32,17 @@ class FakeRoom {
   };
   readonly camera = { start: async () => {}, stop: () => this.log.push('stop camera') };
   readonly screenShare = { start: async () => {}, stop: () => this.log.push('stop sharing') };
-  readonly voices = { apply() {}, setGameMode() {} };
+  readonly voices = { heardOn: 'speakers', apply: () => this.chooseOutput(), setGameMode() {} };
 
   constructor(
     readonly around: VoiceRoomSurroundings,
     private readonly log: string[],
   ) {}
+
+  /** Browsers allow the chosen headphones only together with the microphone. */
+  private chooseOutput(): void {
+    if (this.log.includes('open microphone')) this.voices.heardOn = 'headphones';
+  }
 
   async connect(): Promise<void> {
     this.log.push('connect');
@@ -232,6 +237,11 @@ test('a lost room is replaced', async () => {
   await vi.advanceTimersByTimeAsync(30_000);
   expect(around.done()).toEqual(['enter workshop', 'close', 'connect', 'talk', 'open microphone']);
   expect(state().status).toBe('connected');
+});
+
+test('others are heard on the chosen headphones as soon as the microphone is allowed', async () => {
+  await session.connect('workshop');
+  expect(around.room.voices.heardOn).toBe('headphones');
 });
 
 test('one lost answer does not keep the user out of the channel', async () => {

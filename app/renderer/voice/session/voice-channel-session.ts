@@ -236,9 +236,9 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
 
   /** Camera and shared screen end with the former room. */
   private async openRoom(stay: VoiceStay, signal?: AbortSignal): Promise<void> {
-    const asked = this.access(stay);
-    // A lost answer must cost one of several attempts, not the channel.
-    const access = await (signal ? within(reconnectPolicy.liveKitTimeoutMs, asked) : asked);
+    const asking = this.access(stay);
+    // All attempts together have less time than a request whose answer is lost.
+    const access = await (signal ? within(reconnectPolicy.liveKitTimeoutMs, asking) : asking);
     signal?.throwIfAborted();
     if (stay.isOver) return;
     stay.isListening = access.canPublish === false;
