@@ -78,4 +78,7 @@ test('goes on when the stream comes back, and ends with the stream', async () =>
   expect(platform.endStreamViewer).toHaveBeenCalledExactlyOnceWith('screen');
   viewers.keep([screenStream()]);
   expect(await pictures()).toBe(10);
+  viewers.keep([]);
+  viewers.keep([{ ...screenStream(), local: true }]);
+  expect(await pictures()).toBe(0);
 });

@@ -19,10 +19,10 @@ interface Pump {
 
 /** Shared screens in windows of their own, which get their pictures from here. */
 export class StreamViewers {
+  /** The streams that have a window, also after their end. */
+  private readonly windows = new Set<string>();
   /** By stream. */
   private readonly pumps = new Map<string, Pump>();
-  /** The streams whose windows are open, also after their end. */
-  private readonly windows = new Set<string>();
 
   constructor(private readonly platform: ViewerPlatform) {}
 
@@ -34,6 +34,7 @@ export class StreamViewers {
     return () => {
       unsubscribe();
       this.keep([]);
+      this.windows.clear();
     };
   }
 
@@ -42,8 +43,9 @@ export class StreamViewers {
     const isOpen = await this.platform
       .openStreamViewer({ streamId: id, title, channelName })
       .catch(() => false);
-    if (isOpen) this.windows.add(id);
-    if (!isOpen || this.pumps.has(id)) return;
+    if (!isOpen) return;
+    this.windows.add(id);
+    if (this.pumps.has(id)) return;
     if (track.mediaStreamTrack.readyState === 'ended') this.platform.endStreamViewer(id);
     else this.feed(stream);
   }
@@ -58,20 +60,17 @@ export class StreamViewers {
     this.pumps.delete(id);
   }
 
-  /** Ends the windows of all other streams. */
+  /** Ends the windows of all other streams, until those come back. */
   keep(streams: readonly VideoStream[]): void {
-    for (const [id, { track }] of [...this.pumps]) {
-      const stream = streams.find((one) => one.id === id);
-      if (stream?.track === track) continue;
+    for (const id of this.windows) {
+      const pump = this.pumps.get(id);
+      // All screens that the user shares one after another have the same id.
+      const stream = streams.find((one) => one.id === id && (pump || !one.local));
+      if (stream?.track === pump?.track) continue;
       this.stop(id);
       // After an interruption the same stream comes on a new track.
       if (stream) this.feed(stream);
       else this.platform.endStreamViewer(id);
-    }
-    // An outage of the user's own connection takes all streams away for a while. Another own screen is a new one.
-    for (const stream of streams) {
-      const { id, local } = stream;
-      if (!local && this.windows.has(id) && !this.pumps.has(id)) this.feed(stream);
     }
   }
 }
