@@ -96,7 +96,8 @@ export abstract class AnswerMemory {
       });
       answer = asked;
     }
-    return structuredClone((await answer.response) as T);
+    const response = (await answer.response) as T;
+    return Object.isFrozen(response) ? response : structuredClone(response);
   }
 
   private answersFor(path: string): Map<string, Answer> | undefined {

@@ -1,4 +1,5 @@
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
+import { CheckedAnswers } from './checked-answers';
 import type { OrderlyGroups } from './orderly-groups';
 import type { Flight, Queue } from './queues';
 
@@ -58,6 +59,9 @@ export class CryptoCoordination {
   readonly backups: Queue = new Map();
   /** By account: when the next routine one is due, on the monotonic clock. */
   readonly nextBackups = new Map<string, number>();
+  /** By account: this device. */
+  readonly deviceIds = new Map<string, string>();
+  readonly checkedAnswers = new CheckedAnswers();
   /** By device. */
   readonly orderlyGroups = new Map<string, OrderlyGroups>();
 

@@ -12,6 +12,7 @@ import { deviceProofNow, observeServerClock } from '../core/server-clock';
 import { refreshDelayMs } from '../core/session-refresh';
 import { AnswerMemory } from './answer-memory';
 import type { ChatCryptoState } from './chat-records';
+import type { ChatAnswer } from './checked-answers';
 import { setContactMarker } from './contact-markers';
 import { type CryptoCoordination, cryptoCoordination, type RunningUpload } from './coordination';
 import { type Queue, runInOrder, Turn } from './queues';
@@ -73,7 +74,8 @@ const WAITING_OPERATIONS: ReadonlySet<StoreOp> = new Set<StoreOp>([
 
 const LOWER_CASE_CODE = /^[a-z]+(?:_[a-z]+)+$/;
 const LABELLED_ID = /[0-9a-f]{8}-[0-9a-f-]{27,}/gi;
-const GROUP_STATE_PATH = /^\/crypto\/chats\/([^/?]+)\/state$/;
+/** What the service names, so that it need not be sent again. Holds the chat's id for a state. */
+const CHAT_ANSWER_PATH = /^\/crypto\/chats\/(?:[^/?]+\/rosters|([^/?]+)\/state)$/;
 /** Requests that change neither who may read a chat nor who is in its group. */
 const HARMLESS_PATH = /^\/crypto\/chats\/[^/]+\/(?:key-packages\/consume|welcomes)$/;
 const UPLOAD_PATH = /^\/crypto\/chats\/([^/]+)\/(?:events|attachments)$/;
@@ -89,13 +91,16 @@ const idsOf = (body: RequestBody | undefined) => {
   return { messageId, clientEventId };
 };
 
+const labelOf = (method: RequestMethod, path: string) =>
+  `${method} ${withoutQuery(path).replace(LABELLED_ID, ':id')}`;
+
 /**
  * Talks to the account's protected store and, with proofs signed by this device, to the service. Holds no key material.
  * Objects are made freely, one for a screen or an action; what they must share lives in `coordination`.
  */
 export class DeviceLink extends AnswerMemory {
-  /** Fails unless the state continues what this device knows of the chat's group. No other state is ever given out. */
-  checkGroupState?: (chatId: string, state: ChatCryptoState) => Promise<void>;
+  /** Fails unless the state continues what this device knows of the chat's group. Only what it returns is ever given out. */
+  checkGroupState?: (chatId: string, state: ChatCryptoState) => Promise<ChatCryptoState>;
   /** The account's protected store. */
   readonly store = storeClient((op, input) => this.askStore(op, input));
 
@@ -124,6 +129,7 @@ export class DeviceLink extends AnswerMemory {
 
   async identity(): Promise<DeviceIdentity> {
     const { id, publicKey } = await this.store.identity();
+    this.coordination.deviceIds.set(this.userId, id);
     return { id, publicKey };
   }
 
@@ -236,16 +242,48 @@ export class DeviceLink extends AnswerMemory {
     }
   }
 
-  private async requestOnce<Answer>(
-    ...[method, path, body, proof = false, expectedIdentity]: RequestTerms
-  ): Promise<Answer> {
+  private async requestOnce<Answer>(...request: RequestTerms): Promise<Answer> {
+    const [method, path, body] = request;
+    const [isNamed, stateChatId] = (method === 'GET' && CHAT_ANSWER_PATH.exec(path)) || [];
+    const read = <T>(response: Response): Promise<T> =>
+      withCryptoTiming(`response.${labelOf(method, path)}`, idsOf(body), () =>
+        this.readResponse(response, method, path),
+      );
+    if (!isNamed) return read(await this.respond(request));
+    const answer = await this.coordination.checkedAnswers.read(
+      this.device,
+      path,
+      (tag) => this.respond(request, tag),
+      read,
+    );
+    if (!answer || !stateChatId) return answer as Answer;
+    const state = await this.checkGroupState?.(stateChatId, answer as ChatCryptoState);
+    this.keepChecked(answer);
+    return (state ?? answer) as Answer;
+  }
+
+  /** This device has found nothing wrong with the answer, which need not come again as long as it is unchanged. */
+  keepChecked(answer: ChatAnswer): void {
+    this.coordination.checkedAnswers.keep(this.device, answer);
+  }
+
+  private get device(): string {
+    return [this.baseUrl, this.userId, this.coordination.deviceIds.get(this.userId)].join();
+  }
+
+  /** `tag` names the answer that this device has already. */
+  private async respond(
+    [method, path, body, proof = false, expectedIdentity]: RequestTerms,
+    tag?: string,
+  ): Promise<Response> {
     const ids = idsOf(body);
-    const label = `${method} ${withoutQuery(path).replace(LABELLED_ID, ':id')}`;
+    const label = labelOf(method, path);
     // The text that is signed must be the text that is sent, whatever the caller does with the object meanwhile.
     const text = body && JSON.stringify(body);
     const headers = await withCryptoTiming(`proof.${label}`, ids, async () =>
       proof ? this.proofHeaders(method, path, text, ids, expectedIdentity) : this.headers(),
     );
+    if (tag) headers['X-Nadri-Known'] = tag;
 
     const uploadChatId = method === 'POST' && UPLOAD_PATH.exec(path)?.[1];
     const running = uploadChatId ? this.runningUpload(uploadChatId) : undefined;
@@ -263,12 +301,7 @@ export class DeviceLink extends AnswerMemory {
       throw cryptoNetworkError();
     });
     observeServerClock(this.baseUrl, response, startedAt);
-    const answer = await withCryptoTiming(`response.${label}`, ids, () =>
-      this.readResponse<Answer>(response, method, path),
-    );
-    const chatId = method === 'GET' && GROUP_STATE_PATH.exec(withoutQuery(path))?.[1];
-    if (chatId && answer) await this.checkGroupState?.(chatId, answer as unknown as ChatCryptoState);
-    return answer;
+    return response;
   }
 
   /** The service's time, as far as it is known: the computer's own clock may be hours off. */

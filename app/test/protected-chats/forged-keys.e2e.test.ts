@@ -258,7 +258,7 @@ test("a verified partner's reset stops the sending, though members are said to d
   const partner = rosters.find(({ userId }) => userId === boris.userId)!;
   const account = new TestAccount(boris.userId);
   account.events.push(...partner.events);
-  account.devices.push(...partner.devices);
+  account.devices.push(...structuredClone(partner.devices));
   account.reset();
   const tellTruth = lieTo(anna, {
     [path]: () => rosters.map((roster) => (roster === partner ? { ...roster, ...account.roster } : roster)),

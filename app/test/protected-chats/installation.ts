@@ -13,6 +13,8 @@ import { approveDevice, type Device, type StepWatcher, type TransportClass, text
 
 const dead = () => new Promise<never>(() => {});
 
+const truth = (_: string, answer: unknown) => answer;
+
 /** One installed application: its protected store on the disk and the page's side of protected chats. */
 export class Installation implements Device {
   transport!: CryptoTransport;
@@ -22,7 +24,7 @@ export class Installation implements Device {
   /** Decides before every step whether the application ends there. */
   watch: StepWatcher = () => 'go on';
   /** Changes what the service answers, as a lying one would. */
-  falsify: (path: string, answer: unknown) => unknown = (_, answer) => answer;
+  falsify: (path: string, answer: unknown) => unknown = truth;
   isOnline = true;
   #store!: DesktopCryptoStore;
   /** Operations that a killed application had begun: here they end before the next one starts. */
@@ -117,7 +119,10 @@ export class Installation implements Device {
         const { pathname } = new URL(url);
         return perform(`${init.method} ${pathname}`, async () => {
           if (!this.isOnline) throw new TypeError('fetch failed');
-          return this.#answer(pathname, await fetch(url, init));
+          const headers = new Headers(init.headers);
+          // A lie has not been heard yet.
+          if (this.falsify !== truth) headers.delete('X-Nadri-Known');
+          return this.#answer(pathname, await fetch(url, { ...init, headers }));
         });
       },
     };

@@ -4,6 +4,7 @@ import { groupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/chat-records';
+import { GroupMovedError } from '../../renderer/e2ee/groups/conflicts';
 import { ChatWindow, playPage } from './chat-window';
 import { forgeGroup } from './forged-group';
 import type { Installation } from './installation';
@@ -54,6 +55,39 @@ test('nobody writes to a device that was revoked, though the service says that i
   anna.falsify = falsify;
   await anna.transport.send(chatId, 'без ноутбука');
   expect(await boris.read(chatId)).toContain('без ноутбука');
+});
+
+test.each<[string, (last: Response) => Response]>([
+  ['repeats its old answers', (last) => last.clone()],
+  ['calls its old answers unchanged', ({ headers }) => new Response(null, { status: 304, headers })],
+])('a service that %s wins no reader for who has left, nor for a revoked device', async (_, repeat) => {
+  const [emil, clara, dina] = await world.registerAll('Эмиль', 'Клара', 'Дина');
+  const claraLaptop = await world.addDevice(clara);
+  const groupId = await world.createGroup([emil, clara, dina]);
+  const otherId = await world.createGroup([emil, clara]);
+  const { fetch } = emil.services;
+  const last = new Map<string, Response>();
+  let isStubborn = false;
+  emil.services.fetch = async (url, init) => {
+    if (!url.includes(groupId) || !/(?:rosters|state)$/.test(url)) return fetch(url, init);
+    if (isStubborn) return repeat(last.get(url)!);
+    const headers = new Headers(init.headers);
+    headers.delete('X-Nadri-Known');
+    const answer = await fetch(url, { ...init, headers });
+    last.set(url, answer.clone());
+    return answer;
+  };
+  await emil.transport.send(groupId, 'втроём');
+  isStubborn = true;
+
+  await dina.client.post(`/chats/${groupId}/leave`);
+  await expect(emil.transport.send(groupId, 'уже без Дины')).rejects.toThrow(new GroupMovedError().message);
+  await trustOf(clara).revokeDevice((await claraLaptop.transport.identity()).id);
+  await emil.transport.sync(otherId);
+  await expect(emil.transport.send(groupId, 'без ноутбука')).rejects.toThrow('SECURITY_ROSTER_ROLLBACK');
+  isStubborn = false;
+  await emil.transport.send(groupId, 'снова правда');
+  expect(await clara.read(groupId)).toContain('снова правда');
 });
 
 test("a service that gives its own keys for a member's device is not let into the chat", async () => {

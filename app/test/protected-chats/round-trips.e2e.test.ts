@@ -5,13 +5,15 @@ import { begin } from './trusted-devices';
 import { World } from './world';
 
 const WAY_MS = 60;
+/** Less than the rosters of two people. */
+const FEW_BYTES = 2048;
 
 let world: World;
 let anna: Installation;
 let boris: Installation;
 let clara: Installation;
 let chatId: string;
-let requests: { start: number; end: number }[] = [];
+let requests: { start: number; end: number; loaded: number }[] = [];
 
 beforeAll(async () => {
   world = await World.start();
@@ -24,13 +26,16 @@ beforeAll(async () => {
   anna.services.fetch = async (url, init) => {
     const start = performance.now();
     await new Promise((resolve) => setTimeout(resolve, WAY_MS));
-    return fetch(url, init).finally(() => requests.push({ start, end: performance.now() }));
+    const response = await fetch(url, init);
+    const { byteLength: loaded } = await response.clone().arrayBuffer();
+    requests.push({ start, end: performance.now(), loaded });
+    return response;
   };
 });
 
 afterAll(() => world.close());
 
-/** How many requests the step makes, and how many of them wait for one another. */
+/** How many requests the step makes, how many of them wait for one another, and what it loads. */
 async function costOf(step: () => Promise<unknown>) {
   requests = [];
   await step();
@@ -40,11 +45,14 @@ async function costOf(step: () => Promise<unknown>) {
     trips++;
     last = end;
   }
-  return { requests: requests.length, trips };
+  const bytes = requests.reduce((sum, { loaded }) => sum + loaded, 0);
+  return { requests: requests.length, trips, bytes };
 }
 
-test('a message costs its sender two round trips, and its reader one', async () => {
-  expect(await costOf(() => anna.transport.send(chatId, 'туда'))).toEqual({ requests: 3, trips: 2 });
+test('a message costs its sender two round trips, and its reader one; neither loads again who is in the chat', async () => {
+  const sent = await costOf(() => anna.transport.send(chatId, 'туда'));
+  expect(sent).toMatchObject({ requests: 3, trips: 2 });
+  expect(sent.bytes).toBeLessThan(FEW_BYTES);
   playPage();
   const window = new ChatWindow(anna, 'Анна');
   await window.chats.list.refresh();
@@ -57,7 +65,8 @@ test('a message costs its sender two round trips, and its reader one', async () 
     await new Promise((resolve) => setTimeout(resolve, 1_000));
   });
   window.close();
-  expect(received).toEqual({ requests: 3, trips: 1 });
+  expect(received).toMatchObject({ requests: 3, trips: 1 });
+  expect(received.bytes).toBeLessThan(FEW_BYTES);
 });
 
 test('a first message to somebody takes less than half as long as it did', async () => {

@@ -47,7 +47,7 @@ beforeEach(async () => {
   const { events, devices } = rosters.find(({ userId }) => userId === boris.userId)!;
   const impostor = new TestAccount(boris.userId);
   impostor.events.push(...events);
-  impostor.devices.push(...devices);
+  impostor.devices.push(...structuredClone(devices));
   impostor.reset();
   const checkpoint = await verifyRoster(impostor.roster);
   const fingerprint = checkpoint.identityFingerprint;

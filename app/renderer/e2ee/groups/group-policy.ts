@@ -225,8 +225,8 @@ export class GroupPolicy {
     }
   }
 
-  /** What a device has seen of a group's policy can't be taken back by the service. */
-  async verifyGroupPolicy(chatId: string, state: ChatCryptoState): Promise<void> {
+  /** What a device has seen of a group's policy can't be taken back by the service. Returns what is to be believed. */
+  async verifyGroupPolicy(chatId: string, state: ChatCryptoState): Promise<ChatCryptoState> {
     const peerUserId = `group-policy:${chatId}` as const;
     const { checkpoint: pinned } = await this.link.store.get_trust({ peerUserId });
     const { groupId, generation } = state;
@@ -240,13 +240,15 @@ export class GroupPolicy {
     if (isRolledBack) throw new Error('SECURITY_GROUP_POLICY_ROLLBACK');
     if (!hasMembershipPolicy(state)) {
       // It was not verified, and must not be used to judge resets.
-      delete state.membershipPolicyProof;
-      return;
+      const { membershipPolicyProof: _, ...believed } = state;
+      return believed;
     }
 
     const proof = await verifyMembershipPolicy(chatId, state, await this.rosters.checkedRosters(chatId));
     const { signature } = proof;
-    if (pinned?.signature === signature) return;
-    await this.link.store.set_trust({ peerUserId, checkpoint: { groupId, generation, signature } });
+    if (pinned?.signature !== signature) {
+      await this.link.store.set_trust({ peerUserId, checkpoint: { groupId, generation, signature } });
+    }
+    return state;
   }
 }

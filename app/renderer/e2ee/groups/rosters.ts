@@ -159,11 +159,12 @@ export class Rosters {
   }
 
   /** In one step of the store: a channel may have hundreds of participants, who are all looked at before each message. */
-  private async observeAll(rosters: readonly DeviceRoster[]): Promise<ContactObservation[]> {
+  private async observeAll(rosters: readonly ChatRoster[]): Promise<ContactObservation[]> {
     const { observed } = await this.link.store.contact_observe_all({ rosters });
     const all: ContactObservation[] = [];
     for (const [index, roster] of rosters.entries())
       all.push(observed[index] ?? (await this.observe(roster)));
+    this.link.keepChecked(rosters);
     return all;
   }
 
@@ -201,7 +202,9 @@ export class Rosters {
     // Its devices would be let in, and nothing on the screen would show that somebody else reads or writes there.
     if (rosters.some(({ userId }) => !known.includes(userId))) throw new Error('SECURITY_CHAT_ROSTER');
     // Nobody leaves a chat of two: a changed identity can't be made harmless by saying that it reads no more.
-    return rosters.map((roster) => ({ ...roster, canRead: true }));
+    return rosters.every(({ canRead }) => canRead)
+      ? rosters
+      : rosters.map((roster) => ({ ...roster, canRead: true }));
   }
 
   /**

@@ -34,6 +34,7 @@ export function corsRules(configured: readonly string[]): CorsRules {
       'X-Nadri-Crypto-Capabilities',
       'X-Nadri-Client-Observation',
       'X-Nadri-QR-Binding',
+      'X-Nadri-Known',
       'X-Crypto-Device-Id',
       'X-Crypto-Timestamp',
       'X-Crypto-Nonce',

@@ -109,10 +109,19 @@ export function originOf(request: FastifyRequest): string {
   return `${request.protocol}://${request.host}`;
 }
 
-/** Answers 304 to whoever has the answer with this tag already. */
-export function unlessKnown<T>(request: FastifyRequest, reply: FastifyReply, tag: string, answer: () => T) {
+/**
+ * Answers 304 to whoever has the answer with this tag already. Pages of another origin say so in a header of their own: with
+ * "If-None-Match", browsers ask each time whether they may send it.
+ */
+export function unlessKnown<T>(
+  { headers }: FastifyRequest,
+  reply: FastifyReply,
+  tag: string,
+  answer: () => T,
+) {
   reply.header('ETag', tag);
-  return request.headers['if-none-match'] === tag ? reply.code(304).send() : answer();
+  const known = headers['x-nadri-known'] ?? headers['if-none-match'];
+  return known === tag ? reply.code(304).send() : answer();
 }
 
 /** A part of the path, such as an id. */

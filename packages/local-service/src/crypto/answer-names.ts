@@ -1,3 +1,4 @@
+import { namedText, nameTag } from '@nadri/shared/e2ee/answer-name';
 import type { ChatRow } from '../chats/chat-directory';
 import type { Database, SqlValue } from '../core/database';
 import type { Clock } from '../core/time';
@@ -7,11 +8,16 @@ import { sha256 } from './signatures';
 
 const OF_USERS = 'userId IN (SELECT value FROM json_each(?))';
 
+const MOST_NAMES = 10_000;
+
 /**
- * Names the answers for which every member of a chat asks before and after each message: another answer has another name.
- * To make the whole answer for that would take ten times as long, so a name is made of all rows that the answer depends on.
+ * Names the answers for which every member of a chat asks before and after each message. A name is the answer's digest, but to
+ * make a whole answer for it each time would take ten times as long: it is remembered with a digest of all rows that the answer
+ * is read from.
  */
 export class AnswerNames {
+  readonly #names = new Map<string, string>();
+
   constructor(
     private readonly database: Database,
     private readonly clock: Clock,
@@ -20,12 +26,13 @@ export class AnswerNames {
   ) {}
 
   /** Of what `Groups.chatRosters` returns. */
-  rosters(chat: ChatRow): string {
-    return nameOf(...this.#rosterRows(chat, this.groups.participants(chat.id)));
+  rosters(chat: ChatRow, answer: () => object): string {
+    return this.#name(answer, this.#rosterRows(chat, this.groups.participants(chat.id)));
   }
 
-  /** Of what `ChatStates.describe` returns, but for the sequence, which each message changes. */
-  state(chat: ChatRow, { sequence, ...group }: Group, capabilities: ReadonlySet<string>): string {
+  /** Of what `ChatStates.describe` returns. */
+  state(chat: ChatRow, group: Group, capabilities: ReadonlySet<string>, answer: () => object): string {
+    const { sequence, ...place } = group;
     const participants = this.groups.participants(chat.id);
     const members = `SELECT json_group_array(
         json_array(deviceId, userId, publicKey, admissionSequence, leafExpiresAt)
@@ -33,12 +40,12 @@ export class AnswerNames {
     const joinable = `SELECT json_group_array(id) AS rows FROM cryptoDevices WHERE ${OF_USERS} AND EXISTS (
         SELECT 1 FROM keyPackages WHERE deviceId = cryptoDevices.id AND expiresAt > ? AND usedAtSequence IS NULL
       )`;
-    return nameOf(
+    return this.#name(answer, [
       ...this.#rosterRows(chat, participants),
-      JSON.stringify([group, sequence === 0, this.admissions.list(chat.id), [...capabilities].sort()]),
+      JSON.stringify([place, sequence === 0, this.admissions.list(chat.id), [...capabilities].sort()]),
       this.#rows(members, chat.id),
       this.#rows(joinable, JSON.stringify(participants.readers), this.clock()),
-    );
+    ]);
   }
 
   #rosterRows({ cryptoMode }: ChatRow, participants: Participants): string[] {
@@ -53,7 +60,15 @@ export class AnswerNames {
   #rows(sql: string, ...values: SqlValue[]): string {
     return this.database.get<{ rows: string | null }>(sql, ...values)!.rows ?? '';
   }
-}
 
-/** No part has a line break in it. */
-const nameOf = (...parts: string[]): string => `W/"${sha256(parts.join('\n'))}"`;
+  /** No row has a line break in it. */
+  #name(answer: () => object, rows: readonly string[]): string {
+    const key = sha256(rows.join('\n'));
+    const known = this.#names.get(key);
+    if (known) return known;
+    if (this.#names.size === MOST_NAMES) this.#names.clear();
+    const name = nameTag(sha256(namedText(answer())));
+    this.#names.set(key, name);
+    return name;
+  }
+}

@@ -35,7 +35,8 @@ export function registerEnrollmentRoutes(
   // A client learns here that its chat is lost, and then drops what it had prepared for it.
   http.get(`${path}/rosters`, async (request, reply) => {
     const { chat } = access.reader(request);
-    return unlessKnown(request, reply, names.rosters(chat), () => groups.chatRosters(chat));
+    const answer = () => groups.chatRosters(chat);
+    return unlessKnown(request, reply, names.rosters(chat, answer), answer);
   });
 
   http.get(`${path}/state`, async (request, reply) => {
@@ -44,10 +45,9 @@ export function registerEnrollmentRoutes(
     // Clients would take an empty object for a state.
     if (!group) return reply.code(204).send();
     const capabilities = capabilitiesOf(request);
+    const answer = () => states.describe(chat, group, capabilities);
     reply.header('X-Nadri-Sequence', group.sequence);
-    return unlessKnown(request, reply, names.state(chat, group, capabilities), () =>
-      states.describe(chat, group, capabilities),
-    );
+    return unlessKnown(request, reply, names.state(chat, group, capabilities, answer), answer);
   });
 
   http.post(`${path}/enrollment/claim`, async (request) => {

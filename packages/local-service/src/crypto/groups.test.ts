@@ -417,7 +417,7 @@ it('names rosters and states by all that they say, and sends none again that is 
     for (const what of ['rosters', 'state'] as const) {
       const path = `${own.path}/${what}`;
       const { tag, text } = known[what];
-      const named = await anna.client.get(path, { ...capabilities, 'If-None-Match': tag });
+      const named = await anna.client.get(path, { ...capabilities, 'X-Nadri-Known': tag });
       const { body, headers } = await anna.client.get(path, capabilities);
       if (what === 'state') {
         expect(named.headers.get('X-Nadri-Sequence')).toBe(String(body.sequence));
@@ -459,7 +459,7 @@ it('names rosters and states by all that they say, and sends none again that is 
   }
   expect((await own.post(await own.message())).status).toBe(200);
   expect(await look()).toEqual({ isChanged: false, isSent: false });
-  const named = { 'If-None-Match': known.rosters.tag };
+  const named = { 'X-Nadri-Known': known.rosters.tag };
   expect((await boris.client.get(`${own.path}/rosters`, named)).status).toBe(403);
 });
 
