@@ -3,13 +3,13 @@ const { location } = globalThis as { location?: { href: string; origin: string }
 /** By address: how many requests for it are under way in this page. */
 const reading = new Map<string, number>();
 
-/** For these "no-store" costs nothing, and other tabs of the browser may have asked for the same. */
-const isOfPage = (address: string): boolean =>
+/** "no-store" costs nothing there, and another tab may have asked for the same. */
+const isAtOwnOrigin = (address: string): boolean =>
   !!location && new URL(address, location.href).origin === location.origin;
 
 /**
- * Browsers let a request wait for an equal one under way, which may hang. "no-store" prevents that; at another origin it costs
- * a second round trip, so that it is not for every request.
+ * Page engines let a request wait for an equal one under way, and that one may never be answered. "no-store" prevents it,
+ * but costs another round trip at other origins: there it is only for requests that would wait.
  */
 export async function readApart(
   address: string,
@@ -18,7 +18,7 @@ export async function readApart(
   const running = reading.get(address) ?? 0;
   reading.set(address, running + 1);
   try {
-    return await read(running > 0 || isOfPage(address) ? { cache: 'no-store' } : {});
+    return await read(running > 0 || isAtOwnOrigin(address) ? { cache: 'no-store' } : {});
   } finally {
     const left = reading.get(address)! - 1;
     if (left > 0) reading.set(address, left);
