@@ -24,8 +24,8 @@ export interface HeadlessReport {
 }
 
 export function obeyDeveloper({ windows, control }: CreatedPlatform): void {
-  // Killed, it couldn't say so. Its service is gone, and a new start would only show this application and end.
-  process.on('disconnect', () => process.emit('SIGTERM', 'SIGTERM'));
+  // The start that ran it was killed. Its service is gone, and a new start would only show this window and end.
+  process.on('disconnect', () => process.kill(process.pid, 'SIGTERM'));
   process.on('message', (command: DeveloperCommand) => {
     if (command === 'reload-pages') {
       for (const window of windows.all()) window.reload().catch(() => {});

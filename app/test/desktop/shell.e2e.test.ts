@@ -1,4 +1,4 @@
-import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { DesktopApi } from '../../src/bridge/desktop-api';
@@ -15,6 +15,7 @@ interface PageScope {
 }
 
 const TOKEN = 'abcdefghijklmnopqrst';
+const KEY_E = 18;
 
 let installation: Installation;
 beforeEach(() => {
@@ -80,12 +81,6 @@ it('asks through the page what the close button does, also after a reload', asyn
   const next = await installation.start();
   await next.clickClose();
   expect(await next.ended).toBe(0);
-});
-
-it('ends when the start that ran it was killed, as its service does', async () => {
-  const application = await installation.start();
-  application.orphan();
-  expect(await application.ended).toBe(0);
 });
 
 it('lets the page finish before it quits, but not for ever', async () => {
@@ -183,5 +178,47 @@ describe('in one run of the application', () => {
     // A call that goes to the host and back gives the navigation its time.
     expect(await application.api('getCloseBehavior')).toBe('ask');
     expect(application.page.url()).toBe(address);
+  });
+
+  it('records no key as the hotkey once the page is gone or its window hidden', async () => {
+    const hotkeyAfterTyping = async () => {
+      application.pressKey(KEY_E, 'keydown');
+      application.pressKey(KEY_E, 'keyup');
+      await application.report();
+      return (await application.api('getInputSettings')).bindings['microphone-toggle'];
+    };
+    const record = () => application.api('startKeybindingCapture', 'microphone-toggle');
+    expect(await record()).toBe(true);
+    await application.reload();
+    expect(await hotkeyAfterTyping()).toBeNull();
+
+    await application.api('setCloseBehavior', 'minimize_to_tray');
+    expect(await record()).toBe(true);
+    await application.clickClose();
+    await waitUntil('the window is hidden', async () => !(await application.isVisible()));
+    expect(await hotkeyAfterTyping()).toBeNull();
+
+    expect(await record()).toBe(true);
+    expect(await hotkeyAfterTyping()).toMatchObject({ keycode: KEY_E });
+  });
+
+  it('has on the disk within seconds what the page stores', async () => {
+    const folder = join(shared.folder, 'browser/Default/Local Storage/leveldb');
+    const isStored = (text: string) =>
+      readdirSync(folder).some((name) => readFileSync(join(folder, name), 'latin1').includes(text));
+    const store = (text: string) =>
+      application.page.evaluate((value) => {
+        (globalThis as unknown as PageScope).localStorage.setItem('choice', value);
+      }, text);
+    await store('first-choice');
+    await waitUntil('the first choice is on the disk', () => isStored('first-choice'));
+    // From the second change on, the engine would take a minute.
+    await store('second-choice');
+    await waitUntil('the second choice is on the disk', () => isStored('second-choice'), 20_000);
+  });
+
+  it('ends when the process that started it was killed', async () => {
+    application.loseStart();
+    expect(await application.ended).toBe(0);
   });
 });

@@ -76,6 +76,8 @@ export class Installation {
       env: {
         ...process.env,
         NADRI_HEADLESS: '1',
+        // Nothing answers there: a service that runs beside the tests would end their sessions.
+        NADRI_API_ORIGIN: 'http://127.0.0.1:9',
         ...(isLighter && { NADRI_BROWSER: HEADLESS_ENGINE }),
         NADRI_TEST_DEBUGGING_PORT: '0',
         NADRI_TEST_FAKE_MEDIA: '1',
@@ -176,7 +178,7 @@ export class RunningApplication {
   }
 
   /** As if the process that started it had been killed. */
-  orphan(): void {
+  loseStart(): void {
     this.child.disconnect();
   }
 

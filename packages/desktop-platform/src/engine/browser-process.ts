@@ -81,7 +81,7 @@ function commandLine(options: BrowserOptions): string[] {
     `--host-resolver-rules=${[`MAP ${PAGE_HOST}:80 127.0.0.1:${options.pagePort}`, ...silenced].join(',')}`,
     `--class=${options.windowClass}`,
     QUIET_WINDOWS,
-    // What pages store locally is on the disk after a second, otherwise after up to a minute.
+    // Writes what pages store to the disk after a second; otherwise that may take a minute.
     '--enable-aggressive-domstorage-flushing',
     '--auto-select-screen-capture-source',
     `--auto-select-window-capture-source-by-title=${options.captureTitle}`,
