@@ -252,6 +252,17 @@ describe('closing the main window', () => {
     await vi.waitFor(() => expect(platform.hasEnded).toBe(true));
   });
 
+  it.each(['load-start', 'crashed'] as const)(
+    'ends what only the page could end when it is gone (%s)',
+    async (event) => {
+      const { main, called, calls } = await start();
+      calls.length = 0;
+      main().emit(event);
+      expect(called('streamViewers.endAll')).toHaveLength(1);
+      expect(called('globalInput.cancelCapture')).toHaveLength(1);
+    },
+  );
+
   it('reopens a window that vanishes while nobody quits', async () => {
     const { platform, main } = await start();
     main().close();

@@ -215,7 +215,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
         .catch((error) => console.error('[Desktop] Failed to show a message', error));
     },
     hideMainWindow: () => {
-      // Otherwise the next key pressed in another application became the hotkey.
+      // Otherwise the next key pressed in another program would become the hotkey.
       services.globalInput.cancelCapture();
       mainWindow.current?.hide();
     },

@@ -87,10 +87,10 @@ export class ImageViewer implements ImageViewerService {
     this.viewer = null;
     this.setContent([], 0);
     if (!window) return;
-    // From a hidden one there is no focus to give back: the user may be writing in another application.
-    const mayHaveFocus = window.isVisible;
+    // While it is hidden, the user may be writing in another program.
+    const wasVisible = window.isVisible;
     window.close();
-    if (restoreFocus && mayHaveFocus) this.context.showMainWindow();
+    if (restoreFocus && wasVisible) this.context.showMainWindow();
   }
 
   private find(id: string): ViewerItem | undefined {

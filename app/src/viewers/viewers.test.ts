@@ -149,6 +149,19 @@ describe('the image viewer', () => {
     expect(viewer.state()?.images[0]?.id).toBe('2');
     expect(showMainWindow).not.toHaveBeenCalled();
   });
+
+  it('gives the focus back at the sign-out only while it is visible', async () => {
+    const viewer = new ImageViewer(context);
+    await show(viewer, open(photo));
+    viewer.hide();
+    showMainWindow.mockClear();
+    viewer.close({ restoreFocus: true });
+    expect(showMainWindow).not.toHaveBeenCalled();
+
+    await show(viewer, open(photo));
+    viewer.close({ restoreFocus: true });
+    expect(showMainWindow).toHaveBeenCalledOnce();
+  });
 });
 
 describe('stream viewers', () => {
@@ -164,7 +177,9 @@ describe('stream viewers', () => {
     viewers.sendFrame('s', frame);
     viewers.sendFrame('other', frame);
     viewers.end('s');
-    expect(window.sent).toEqual([['stream-viewer:frame', frame], ['stream-viewer:ended']]);
+    viewers.endAll();
+    const ended = ['stream-viewer:ended'];
+    expect(window.sent).toEqual([['stream-viewer:frame', frame], ended, ended]);
     expect(viewers.toggleFullscreen(window)).toBe(true);
     expect(viewers.toggleFullscreen(window)).toBe(false);
     window.emit('crashed');
