@@ -83,10 +83,19 @@ export const peopleSchema = [
 
 /** Users as others see them, and what they permit each other. */
 export class People {
+  readonly #privacyChanged: ((before: UserRow) => void)[] = [];
+
   constructor(private readonly database: Database) {}
 
-  /** Makes the change; the presence tells those who see the user differently afterwards. */
-  changePrivacy = (_userId: string, change: () => void): void => change();
+  /** The listener gets the user as they were before. */
+  onPrivacyChanged(listener: (before: UserRow) => void): void {
+    this.#privacyChanged.push(listener);
+  }
+
+  setPrivacy(user: UserRow, privacy: PrivacySettings): void {
+    this.database.run('UPDATE users SET privacy = ? WHERE id = ?', JSON.stringify(privacy), user.id);
+    for (const listener of this.#privacyChanged) listener(user);
+  }
 
   find(userId: string): UserRow | undefined {
     return this.database.get(`SELECT ${USER_COLUMNS} FROM users WHERE id = ?`, userId);

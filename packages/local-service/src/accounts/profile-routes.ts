@@ -88,9 +88,7 @@ export function registerProfileRoutes(service: Service): void {
     for (const setting of Object.keys(DEFAULT_PRIVACY) as PrivacySetting[]) {
       if (body.has(setting)) privacy[setting] = body.choice(setting, audiencesOf(setting));
     }
-    people.changePrivacy(user.id, () =>
-      database.run('UPDATE users SET privacy = ? WHERE id = ?', JSON.stringify(privacy), user.id),
-    );
+    people.setPrivacy(user, privacy);
     return privacy;
   });
 }

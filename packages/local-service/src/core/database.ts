@@ -35,7 +35,7 @@ export class Database {
     this.write(() => {
       const done =
         this.get<{ done: number }>('SELECT done FROM schemaSteps WHERE family = ?', family)?.done ?? 0;
-      // An older build may use the file in between.
+      // An older build knows fewer steps than the file has seen.
       if (done >= steps.length) return;
       for (const step of steps.slice(done)) this.#connection.exec(step);
       this.run('INSERT OR REPLACE INTO schemaSteps (family, done) VALUES (?, ?)', family, steps.length);

@@ -25,26 +25,26 @@ export const presence: Family = {
       circle.delete(userId);
       return circle;
     };
-    const watchersOf = (userId: string): string[] => {
+    const announce = (userId: string, event: string) => {
       const user = people.find(userId);
-      if (!user) return [];
-      return [...circleOf(userId)].filter(
+      if (!user) return;
+      const watchers = [...circleOf(userId)].filter(
         (id) => realtime.isUserConnected(id) && people.allows(user, 'lastSeenVisibility', id),
       );
+      realtime.toUsers(watchers, event, { userId });
     };
-    const announce = (userId: string, event: string) =>
-      realtime.toUsers(watchersOf(userId), event, { userId });
 
-    // Who may no longer know would otherwise never hear that the user has left.
-    people.changePrivacy = (userId, change) => {
-      const before = new Set(watchersOf(userId));
-      change();
+    // Who may no longer know would otherwise see the user online for ever.
+    people.onPrivacyChanged((before) => {
+      const userId = before.id;
       if (!isOnline(userId)) return;
-      const after = new Set(watchersOf(userId));
-      const onlyIn = (one: Set<string>, other: Set<string>) => [...one].filter((id) => !other.has(id));
-      realtime.toUsers(onlyIn(before, after), 'presence:user_offline', { userId });
-      realtime.toUsers(onlyIn(after, before), 'presence:user_online', { userId });
-    };
+      const now = people.require(userId);
+      for (const id of circleOf(userId)) {
+        const knows = people.allows(now, 'lastSeenVisibility', id);
+        if (knows === people.allows(before, 'lastSeenVisibility', id)) continue;
+        realtime.toUsers([id], knows ? 'presence:user_online' : 'presence:user_offline', { userId });
+      }
+    });
 
     realtime.onConnected(({ userId, id }) => {
       const wasLeaving = leaving.get(userId);
