@@ -50,7 +50,7 @@ export function findBuild(sources) {
 }
 
 export function beginBuild() {
-  // Not only after a complete build: those that end early would fill the disk, and those that watch are never complete.
+  // Builds that fail or watch are never complete, and would fill the disk.
   removeUnused();
   const folder = join(app, `dist-${Date.now()}-${process.pid}`);
   mkdirSync(join(folder, 'users'), { recursive: true });
@@ -77,8 +77,9 @@ function removeUnused() {
     const users = join(folder, 'users');
     if (!name.startsWith('dist-') || folder === complete || !existsSync(users)) continue;
     const pids = readdirSync(users);
-    // Started in a new container each time, the same script often has the same process id.
-    if (pids.length === 0 || pids.some((pid) => Number(pid) !== process.pid && isRunning(pid))) continue;
+    // This process's own id comes from an earlier one: in a new container the same script often gets the same.
+    const isUsed = pids.some((pid) => Number(pid) !== process.pid && isRunning(pid));
+    if (pids.length === 0 || isUsed) continue;
     rmSync(serviceFolder(folder), { recursive: true, force: true });
     rmSync(folder, { recursive: true, force: true });
   }

@@ -1,15 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import {
-  cpSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  rmSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -98,14 +89,11 @@ test('a build stays as long as an application runs from it', async () => {
   expect(existsSync(used)).toBe(false);
 });
 
-test('builds that never get complete leave no folders behind', async () => {
-  const first = build();
-  let last = first;
-  for (let start = 0; start < 3; start++) {
-    // Their names hold the time.
-    await pause(5);
-    last = folders.beginBuild();
-  }
-  const left = readdirSync(join(root, 'app')).filter((name) => name.startsWith('dist-'));
-  expect(left.map((name) => join(root, 'app', name)).toSorted()).toEqual([first, last]);
+test('an interrupted build is removed by the next one', async () => {
+  const complete = build();
+  const interrupted = folders.beginBuild();
+  // Their names hold the time.
+  await pause(5);
+  folders.beginBuild();
+  expect([complete, interrupted].map(existsSync)).toEqual([true, false]);
 });

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer as createHttpServer } from 'node:http';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer as createHttpServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -9,7 +9,10 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
-/** Takes the place of the application and the service: both are built elsewhere. */
+/**
+ * Takes the place of the application and the service: both are built elsewhere. SIGUSR2 stands for a saved source of
+ * the service, SIGHUP for one of the host and its bridge scripts at once.
+ */
 const BUILD = `
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -18,18 +21,22 @@ export async function buildAll() {
   const folder = beginBuild();
   mkdirSync(serviceFolder(folder), { recursive: true });
   writeFileSync(join(folder, 'main.js'), \`process.on('disconnect', () => process.exit());
-    require('fs').writeFileSync(process.env.NADRI_DESKTOP_USER_DATA_DIR + '/pid', String(process.pid));\`);
+    const { appendFileSync } = require('fs');
+    appendFileSync(process.env.NADRI_DESKTOP_USER_DATA_DIR + '/windows', process.pid + ' ');\`);
   writeFileSync(join(serviceFolder(folder), 'cli.js'), \`
-    const port = process.argv[process.argv.indexOf('--port') + 1];
+    if (require('fs').existsSync('slip-' + process.ppid)) throw new Error('a slip of the pen');
+    const option = (name) => process.argv[process.argv.indexOf(name) + 1];
     if (!process.argv.includes('--quiet')) console.log('the logins');
     process.on('disconnect', () => process.exit());
-    const data = process.argv[process.argv.indexOf('--data') + 1];
-    require('fs').mkdirSync(data, { recursive: true });
-    require('fs').writeFileSync(data + '/owner', String(process.ppid));
-    require('http').createServer((_, answer) => answer.end(String(process.ppid))).listen(port, '127.0.0.1');\`);
+    const health = JSON.stringify({ dataFolder: option('--data'), startedBy: process.ppid });
+    require('http').createServer((_, answer) => answer.end(health)).listen(option('--port'), '127.0.0.1');\`);
   return folder;
 }
-export const watchAll = buildAll;
+export function watchAll(onRebuilt) {
+  process.on('SIGUSR2', () => onRebuilt('service'));
+  process.on('SIGHUP', () => ['host', 'bridges'].forEach(onRebuilt));
+  return buildAll();
+}
 `;
 const SETUP = `
 import { dirname } from 'node:path';
@@ -41,9 +48,10 @@ export const ensureNodeModules = async () => {};
 let root: string;
 let port: number;
 const starts: ChildProcess[] = [];
-let printed = '';
+let printed: string;
 
 beforeEach(async () => {
+  printed = '';
   root = mkdtempSync(join(tmpdir(), 'nadri-starts-'));
   mkdirSync(join(root, 'scripts'));
   mkdirSync(join(root, 'app'));
@@ -59,14 +67,14 @@ beforeEach(async () => {
 });
 
 afterEach(() => {
-  for (const start of starts) start.kill();
+  for (const one of starts.splice(0)) one.kill();
   rmSync(root, { recursive: true });
 });
 
-function start(profile: string): ChildProcess {
+function start(profile: string, ...options: string[]): ChildProcess {
   const { NADRI_API_ORIGIN: _, ...env } = process.env;
-  const options = ['--headless', '--profile', profile];
-  const child = spawn(process.execPath, [join(root, 'scripts/start.mjs'), ...options], { env });
+  const script = join(root, 'scripts/start.mjs');
+  const child = spawn(process.execPath, [script, '--headless', '--profile', profile, ...options], { env });
   child.stdout.on('data', (text) => (printed += text));
   starts.push(child);
   return child;
@@ -75,19 +83,33 @@ function start(profile: string): ChildProcess {
 /** The start whose service answers. */
 const server = () =>
   fetch(`http://127.0.0.1:${port}/health`).then(
-    async (answer) => Number(await answer.text()),
+    async (response) => ((await response.json()) as { startedBy: number }).startedBy,
     () => null,
   );
-const window = (profile: string) => Number(readFileSync(join(root, '.run/profiles', profile, 'pid'), 'utf8'));
+/** The process ids of the profile's applications, one after the other. */
+function windows(profile: string): number[] {
+  const file = join(root, '.run/profiles', profile, 'windows');
+  return existsSync(file) ? readFileSync(file, 'utf8').trim().split(' ').map(Number) : [];
+}
+
+/** Serves until the returned function is called. */
+async function serveElsewhere(respond: (response: ServerResponse) => void): Promise<() => void> {
+  const service = createHttpServer((_, response) => respond(response)).listen(port, '127.0.0.1');
+  await once(service, 'listening');
+  return () => {
+    service.close();
+    service.closeAllConnections();
+  };
+}
 
 test('when the first window closes, the second start takes over the service without a word', async () => {
   const first = start('anna');
   await expect.poll(server).toBe(first.pid);
   const second = start('boris');
-  await expect.poll(() => window('boris')).toBeGreaterThan(0);
+  await expect.poll(() => windows('boris')).toHaveLength(1);
   expect(await server()).toBe(first.pid);
 
-  process.kill(window('anna'));
+  process.kill(windows('anna')[0]!);
   await once(first, 'exit');
   await expect.poll(server).toBe(second.pid);
   expect(printed).toBe('the logins\n');
@@ -98,23 +120,39 @@ test('when the first window closes, the second start takes over the service with
 });
 
 test("another clone's service is used, but not replaced by one with other accounts", async () => {
-  const foreign = createHttpServer((_, answer) => answer.end('0')).listen(port, '127.0.0.1');
-  await once(foreign, 'listening');
+  const close = await serveElsewhere((response) => response.end('{"dataFolder":"/elsewhere"}'));
   start('anna');
-  await expect.poll(() => window('anna')).toBeGreaterThan(0);
-  await pause(1500);
-  foreign.closeAllConnections();
-  foreign.close();
+  await expect.poll(() => windows('anna')).toHaveLength(1);
+  close();
   await pause(3000);
   expect(await server()).toBeNull();
-}, 15_000);
+});
 
 test('a start that waits for the demonstration data of another one makes them itself when that one ends', async () => {
-  const filling = createHttpServer((_, answer) => answer.writeHead(503).end()).listen(port, '127.0.0.1');
-  await once(filling, 'listening');
+  const close = await serveElsewhere((response) => response.writeHead(503).end());
   const waiting = start('anna');
-  await pause(1500);
-  filling.closeAllConnections();
-  filling.close();
-  await expect.poll(server, { timeout: 10_000 }).toBe(waiting.pid);
-}, 15_000);
+  await expect.poll(() => printed).toContain('ждём');
+  close();
+  await expect.poll(server).toBe(waiting.pid);
+});
+
+test('the service under development stays with its start, also after a slip, and the host starts once', async () => {
+  const developing = start('anna', '--watch');
+  await expect.poll(() => windows('anna')).toHaveLength(1);
+  start('boris');
+  await expect.poll(() => windows('boris')).toHaveLength(1);
+  const slip = join(root, `slip-${developing.pid}`);
+  writeFileSync(slip, '');
+  developing.kill('SIGUSR2');
+  await expect.poll(server).toBeNull();
+  // Meanwhile the other start could take over, and this one's next try fails.
+  await pause(3000);
+  rmSync(slip);
+  developing.kill('SIGUSR2');
+  await expect.poll(server).toBe(developing.pid);
+
+  developing.kill('SIGHUP');
+  await expect.poll(() => windows('anna').length).toBeGreaterThan(1);
+  await pause(500);
+  expect(windows('anna')).toHaveLength(2);
+});

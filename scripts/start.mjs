@@ -4,7 +4,7 @@
 //   --watch          rebuild on changes: pages reload, the host restarts
 //   --empty          do not fill the service with demonstration data
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { buildAll, watchAll } from './build.mjs';
@@ -40,12 +40,9 @@ if (headless && !flags.includes('--headless')) {
 const children = { service: null, host: null };
 let build;
 let isStarted = false;
+/** A service that failed to start isn't tried again until it was built anew or another start's has answered. */
 let mayStartService = true;
-/** While one build of the service is waited for, the next one may replace it. */
-let serviceBuilds = 0;
-const serviceData = join(root, '.run', 'service');
-/** Another clone's service has other accounts: whoever took it over would sign everybody out. */
-let isForeign = false;
+let isHostRestarting = false;
 let stopping = false;
 
 function run(name, script, args, env = {}) {
@@ -56,62 +53,73 @@ function run(name, script, args, env = {}) {
   });
   children[name] = child;
   child.on('exit', (code) => {
-    if (children[name] !== child) return;
     children[name] = null;
-    if (name === 'host') stop(code ?? 0);
+    if (name !== 'host') return;
+    if (isHostRestarting) startHost();
+    else stop(code ?? 0);
   });
-  return child;
 }
 
-/** The start that keeps this clone's service running, if there is one. */
-function serviceOwner() {
-  const file = join(serviceData, 'owner');
-  const pid = existsSync(file) ? Number(readFileSync(file, 'utf8')) : 0;
-  return pid && isRunning(pid) ? pid : null;
-}
+const serviceData = join(root, '.run', 'service');
+/** What the last service that answered told of itself: its data folder and the process that started it. */
+let lastService = null;
 
-/** An owner that lives has only ended its service to run a newer build of it. */
-const mayTakeOver = () => !isForeign && [null, process.pid].includes(serviceOwner());
+/**
+ * Another clone's service has other accounts: replacing it would sign everybody out. A start that still runs has only
+ * ended its service to start a newer build of it.
+ */
+function mayReplaceService() {
+  if (!lastService) return true;
+  const { dataFolder, startedBy } = lastService;
+  return dataFolder === serviceData && (startedBy === process.pid || !isRunning(startedBy));
+}
 
 /** "preparing" while it fills its folder or is too busy to answer. */
 async function serviceState() {
   try {
-    const { ok, status } = await fetch(`${origin}/health`, { signal: AbortSignal.timeout(1000) });
-    if (ok) isForeign = !children.service && !serviceOwner();
-    return ok ? 'ready' : status === 503 ? 'preparing' : 'absent';
+    const response = await fetch(`${origin}/health`, { signal: AbortSignal.timeout(1000) });
+    if (!response.ok) return response.status === 503 ? 'preparing' : 'absent';
+    lastService = await response.json();
+    return 'ready';
   } catch (error) {
     return error.name === 'TimeoutError' ? 'preparing' : 'absent';
   }
 }
 
-/** One service serves every profile: a second start uses the running one. Returns whether it's worth another try. */
+function runService() {
+  const args = ['--data', serviceData, '--port', new URL(origin).port, '--web', join(build, 'web')];
+  if (!flags.includes('--empty')) args.push('--seed');
+  if (isStarted) args.push('--quiet');
+  run('service', join(serviceFolder(build), 'cli.js'), args);
+}
+
+/** One service serves every profile: a second start uses the running one. */
 async function startService() {
-  const builds = serviceBuilds;
-  const state = await serviceState();
-  if (state === 'ready' || stopping || (isStarted && !mayTakeOver())) return true;
-  if (state === 'absent') {
-    const args = ['--data', serviceData, '--port', new URL(origin).port];
-    args.push('--web', join(build, 'web'));
-    if (!flags.includes('--empty')) args.push('--seed');
-    if (isStarted) args.push('--quiet');
-    run('service', join(serviceFolder(build), 'cli.js'), args);
-  } else if (!isStarted) {
-    console.log('Локальный сервис ещё готовится, ждём его…');
-  }
-  // A service that has just filled its folder is away for a moment, too.
-  for (let absences = 0; absences < 50 && !stopping; ) {
-    const present = await serviceState();
-    if (present === 'ready' || builds !== serviceBuilds) return true;
-    absences = present === 'absent' && !children.service ? absences + 1 : 0;
+  mayStartService = false;
+  let hasRun = false;
+  /** A service that has just filled its folder is away for a moment, too. */
+  let patience = 0;
+  // A build that comes meanwhile is for the next call.
+  while (!stopping && !mayStartService) {
+    const state = await serviceState();
+    if (state === 'ready') mayStartService = true;
+    else if (state === 'preparing' || children.service) {
+      if (patience === 0 && !isStarted && !children.service) {
+        console.log('Локальный сервис ещё готовится, ждём его…');
+      }
+      patience = 50;
+    } else if (patience > 0) patience--;
+    else if (hasRun) return console.error('Локальный сервис не запустился.');
+    else {
+      runService();
+      hasRun = true;
+    }
     await pause(100);
   }
-  // The other start has ended before its service was ready.
-  if (state === 'preparing' && !stopping) return startService();
-  if (!stopping) console.error('Локальный сервис не запустился.');
-  return false;
 }
 
 function startHost() {
+  isHostRestarting = false;
   if (stopping || !isLinux) return;
   run('host', join(build, 'main.js'), [], {
     NADRI_API_ORIGIN: origin,
@@ -136,43 +144,32 @@ function stop(code) {
 process.on('SIGINT', () => stop(0));
 process.on('SIGTERM', () => stop(0));
 
-let endingHost = null;
-function restartHost() {
-  // Host and bridge scripts are often built one after the other.
-  if (endingHost) return;
-  endingHost = children.host;
-  if (!endingHost) return startHost();
-  children.host = null;
-  endingHost.once('exit', () => {
-    endingHost = null;
-    startHost();
-  });
-  endingHost.kill('SIGTERM');
-}
-
 if (watch) {
   build = await watchAll((what) => {
     if (!isStarted) return;
     if (what === 'pages') children.host?.send('reload-pages');
-    else if (what !== 'service') restartHost();
-    else {
-      serviceBuilds++;
+    else if (what === 'service') {
       mayStartService = true;
       children.service?.kill('SIGTERM');
+    } else if (!isHostRestarting) {
+      // It and its bridge scripts are often built one after the other.
+      isHostRestarting = true;
+      children.host?.kill('SIGTERM');
     }
   });
 } else {
   build = await buildAll();
 }
 const ownsService = !process.env.NADRI_API_ORIGIN;
-if (ownsService) mayStartService = await startService();
+if (ownsService) await startService();
 if (!mayStartService && !watch) stop(1);
 startHost();
 isStarted = true;
-// The service ends with the start that ran it: another one takes it over. One that fails isn't tried again and again.
+// The service ends with the start that ran it: another one takes it over.
 while (ownsService && !stopping) {
   await pause(1000);
   if (children.service) continue;
-  if (mayStartService) mayStartService = await startService();
-  else if ((await serviceState()) === 'ready') mayStartService = true;
+  const state = await serviceState();
+  if (state === 'ready') mayStartService = true;
+  else if (state === 'absent' && mayStartService && mayReplaceService()) await startService();
 }

@@ -1,7 +1,6 @@
 import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
-import { join } from 'node:path';
+import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { SECOND } from './core/time';
 import { seatConversation } from './demonstration/communities';
@@ -68,6 +67,8 @@ async function start(): Promise<LocalService> {
     recordings: options.seed ? 'sample' : 'off',
     webFolder: options.web,
     videoPreparationMs: Number(options['video-preparation']) * SECOND,
+    // Other starts of the application decide by it whether they may run the service when this one has ended.
+    health: { dataFolder: resolve(options.data), startedBy: process.ppid },
   });
 }
 
@@ -85,8 +86,6 @@ service = await start().catch((error) => {
   console.error(`Порт ${options.port} или папка данных заняты: вероятно, сервис уже работает.`);
   process.exit(1);
 });
-// Other starts tell by it whose data this is, and who runs the service again when it ends.
-writeFileSync(join(options.data, 'owner'), String(process.ppid));
 if (options.seed) {
   seatConversation(service);
   reopenMeeting(service);

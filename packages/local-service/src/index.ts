@@ -85,6 +85,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     videoPreparationMs: options.videoPreparationMs ?? 0,
     recordings: options.recordings ?? 'off',
     webFolder: options.webFolder,
+    health: options.health,
   };
 
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 });

@@ -38,6 +38,8 @@ export interface ServiceSettings {
   recordings: 'off' | 'sample';
   /** The built browser edition, served when it is given. */
   webFolder?: string | undefined;
+  /** What `/health` tells besides the status. */
+  health?: object | undefined;
 }
 
 /** What every family of routes builds on. */

@@ -16,7 +16,7 @@ export const publicPages: Family = {
   name: 'public',
   start({ http, settings }) {
     const everybody = { config: { public: true } };
-    http.get('/health', everybody, async () => ({ status: 'ok' }));
+    http.get('/health', everybody, async () => ({ status: 'ok', ...settings.health }));
 
     registerAccountPages(http);
 
