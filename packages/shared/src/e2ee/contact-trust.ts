@@ -67,12 +67,13 @@ export async function observeContact(
   record: ContactRecord,
   roster: DeviceRoster,
   ownerId: string,
+  verification = readVerifiedRoster(roster),
 ): Promise<RosterCheckpoint> {
   const { userId } = roster;
   const trusted = record.trustedRosters?.[userId];
   const candidate = record.identityCandidates?.[userId];
   const identities = record.contactIdentityCheckpoints?.[userId] ?? {};
-  const verified = await readVerifiedRoster(roster);
+  const verified = await verification;
   const fresh = { ...verified.checkpoint };
   assertNotOlder(fresh, [trusted, candidate, ...Object.values(identities)]);
 
@@ -118,7 +119,13 @@ function withCheckpoint(
   userId: string,
   checkpoint: RosterCheckpoint,
 ): ByUser<RosterCheckpoint> {
-  const isKnown = known && JSON.stringify(known[userId]) === JSON.stringify(checkpoint);
+  const before = known?.[userId];
+  const isKnown =
+    before &&
+    before.version === checkpoint.version &&
+    before.eventHash === checkpoint.eventHash &&
+    before.identityFingerprint === checkpoint.identityFingerprint &&
+    before.genesisHash === checkpoint.genesisHash;
   return isKnown ? known : { ...known, [userId]: checkpoint };
 }
 

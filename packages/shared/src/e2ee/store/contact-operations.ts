@@ -1,7 +1,7 @@
 import { ownEntry } from '../../values';
 import { type ContactPin, contactView, observeContact, safetyNumber } from '../contact-trust';
 import type { CryptoRecord, OwnBootstrap } from '../crypto-record';
-import type { DeviceRoster } from '../roster-trust';
+import { type DeviceRoster, readVerifiedRoster, type VerifiedRoster } from '../roster-trust';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import type { ContactObservation, StoreResult } from './store-operations';
 
@@ -28,9 +28,14 @@ function acceptsUnverified(record: CryptoRecord, userId: string, targetUserId: s
   return isContact && !ownEntry(record.contactPins, targetUserId);
 }
 
-async function observe(userId: string, record: CryptoRecord, roster: DeviceRoster) {
+async function observe(
+  userId: string,
+  record: CryptoRecord,
+  roster: DeviceRoster,
+  verification?: Promise<VerifiedRoster>,
+): Promise<ContactObservation> {
   if (record.ownBootstrap) assertOwnGenesis(userId, record.ownBootstrap, roster);
-  const checkpoint = await observeContact(record, roster, userId);
+  const checkpoint = await observeContact(record, roster, userId, verification);
   return { checkpoint, ...contactView(record, roster.userId) };
 }
 
@@ -48,10 +53,14 @@ export const contactOperations: HandoffFamily = {
 
   async contact_observe_all({ userId, record, input }) {
     const observed: (ContactObservation | null)[] = [];
-    for (const roster of input.rosters as DeviceRoster[]) {
+    const rosters = input.rosters as DeviceRoster[];
+    // The cryptography of a large channel runs side by side.
+    const verifications = rosters.map((roster) => readVerifiedRoster(roster));
+    await Promise.allSettled(verifications);
+    for (const [index, roster] of rosters.entries()) {
       const next = { ...record };
       try {
-        observed.push(await observe(userId, next, roster));
+        observed.push(await observe(userId, next, roster, verifications[index]));
         Object.assign(record, next);
       } catch {
         observed.push(null);
