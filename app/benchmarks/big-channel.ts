@@ -1,10 +1,11 @@
 // Prints what a protected channel costs with more and more people in it: processor time of one device and of the service,
 // requests and bytes, and calls of the core. That runs within this process; in the application each call starts another.
-//   npx tsx app/benchmarks/big-channel.ts [PEOPLE…]
-import { fork } from 'node:child_process';
+// With another checkout, installed, of an earlier version, it is measured there first, and both are shown.
+//   npx tsx app/benchmarks/big-channel.ts [CHECKOUT] [PEOPLE…]
+import { type ChildProcess, fork } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { invokeCore } from '@nadri/e2ee-crypto/node';
@@ -21,6 +22,14 @@ const UNITS = { device: 'ms', service: 'ms', requests: 'requests', KiB: 'KiB', c
 
 type Cost = Record<keyof typeof UNITS, number>;
 
+interface Row {
+  people: number;
+  name: string;
+  cost: Cost;
+}
+
+const start = (file: string, ...input: string[]) => fork(file, input, { execArgv: process.execArgv });
+
 /** In a process of its own, so that its time can be told from that of the devices. */
 async function serve(): Promise<void> {
   const service = await startTestService({ accessTokenSeconds: 864_000 });
@@ -31,9 +40,9 @@ async function serve(): Promise<void> {
   process.send!(service.origin);
 }
 
-async function measure(sizes: readonly number[]): Promise<void> {
+async function measure(sizes: readonly number[], report: (row: Row) => void): Promise<void> {
   const root = mkdtempSync(join(tmpdir(), 'nadri-channel-'));
-  const service = fork(import.meta.filename, [], { execArgv: process.execArgv });
+  const service = start(import.meta.filename, 'serve');
   const ask = async (question: string) => {
     service.send(question);
     return (await once(service, 'message'))[0];
@@ -92,15 +101,14 @@ async function measure(sizes: readonly number[]): Promise<void> {
   await other.read(chatId);
 
   const note = (name: string, costs: readonly Cost[], share = 1) => {
-    const cells = Object.entries(UNITS).map(([key, unit]) => {
+    const medians = Object.keys(UNITS).map((key) => {
       const values = costs.map((one) => one[key as keyof Cost] / share).sort((one, other) => one - other);
-      return `${values[values.length >> 1]!.toFixed(key === 'core' ? 1 : 0).padStart(6)} ${unit}`;
+      return [key, values[values.length >> 1]!];
     });
-    console.log([String(people).padStart(4), name.padEnd(36), ...cells].join('  '));
+    report({ people, name, cost: Object.fromEntries(medians) });
   };
 
   let people = 2;
-  console.log(`people${' '.repeat(42)}device    service`);
   for (const size of sizes) {
     const missing = size - REPEATS - people;
     for (let at = 0; at < missing; at += 10) {
@@ -130,7 +138,7 @@ async function measure(sizes: readonly number[]): Promise<void> {
     note('another member follows that', follow);
     note('and looks the group through', upkeep);
     note('renewing keys', [await cost(() => owner.transport.updateLeaf(chatId))]);
-    note('another member follows that', [await cost(() => other.transport.sync(chatId))]);
+    note('another member follows the new keys', [await cost(() => other.transport.sync(chatId))]);
 
     const repeated = async (step: () => Promise<unknown>) => {
       const all: Cost[] = [];
@@ -171,8 +179,45 @@ async function measure(sizes: readonly number[]): Promise<void> {
   service.send('end');
   await once(service, 'exit');
   rmSync(root, { recursive: true, force: true });
-  process.exit();
 }
 
-if (process.send) await serve();
-else await measure(process.argv.length > 2 ? process.argv.slice(2).map(Number) : [50, 100, 200, 300]);
+/** Measures what another checkout does. */
+async function measureIn(checkout: string, sizes: readonly number[]): Promise<Row[]> {
+  const copy = join(checkout, `app/benchmarks/${randomUUID()}.ts`);
+  copyFileSync(import.meta.filename, copy);
+  let child: ChildProcess | undefined;
+  try {
+    const rows: Row[] = [];
+    child = start(copy, 'report', ...sizes.map(String));
+    child.on('message', (row: Row) => rows.push(row));
+    await once(child, 'exit');
+    return rows;
+  } finally {
+    child?.kill();
+    rmSync(copy);
+  }
+}
+
+function print({ people, name, cost }: Row, earlier: readonly Row[]): void {
+  const before = earlier.find((row) => row.people === people && row.name === name)?.cost;
+  const cells = Object.entries(UNITS).map(([key, unit]) => {
+    const values = [before, cost].flatMap((one) => (one ? one[key as keyof Cost].toFixed(0) : []));
+    return `${values.join(' → ').padStart(before ? 13 : 6)} ${unit}`;
+  });
+  console.log([String(people).padStart(4), name.padEnd(36), ...cells].join('  '));
+}
+
+const [first = '', ...others] = process.argv.slice(2);
+if (first === 'serve') await serve();
+else {
+  const isCheckout = first !== '' && Number.isNaN(Number(first));
+  const given = (isCheckout ? others : [first, ...others]).filter(Boolean).map(Number);
+  const sizes = given.length ? given : [50, 100, 200, 300];
+  if (first === 'report') await measure(sizes, (row) => process.send!(row));
+  else {
+    const earlier = isCheckout ? await measureIn(first, sizes) : [];
+    console.log(`people${' '.repeat(42)}device    service`);
+    await measure(sizes, (row) => print(row, earlier));
+  }
+  process.exit();
+}
