@@ -1,4 +1,4 @@
-import type { PublicProfile } from '@nadri/api-client';
+import { ApiError, type PublicProfile } from '@nadri/api-client';
 import { LimitedRequests } from '../content/limited-requests';
 
 /** A person's name and picture, and when they were so. */
@@ -12,6 +12,8 @@ export interface KnownProfile {
 
 const REFRESH_AFTER_MS = 30_000;
 const RETRY_AFTER_MS = 10_000;
+/** A profile that isn't there any more would be asked for without end. */
+const REST_WITHOUT_PROFILE_MS = 10 * 60_000;
 const REQUESTS_AT_ONCE = 4;
 
 interface Entry {
@@ -26,7 +28,7 @@ export interface PublicProfileClient {
   getPublicProfile(userId: string): Promise<Pick<PublicProfile, 'id' | 'displayName' | 'avatarUrl'>>;
 }
 
-/** The newest profiles of people who reacted, for as long as an account is signed in. */
+/** The profiles of people who reacted, or have left the chat, for as long as an account is signed in. */
 export class ReactionProfileCache {
   private readonly entries = new Map<string, Entry>();
   private readonly requests = new LimitedRequests(REQUESTS_AT_ONCE);
@@ -57,6 +59,12 @@ export class ReactionProfileCache {
     return entry.inFlight;
   }
 
+  /** For people whose newest name matters less: a known one is not asked for again. */
+  readOnce(userId: string): Promise<KnownProfile | null> {
+    const { profile } = this.entryOf(userId);
+    return profile ? Promise.resolve(profile) : this.read(userId);
+  }
+
   private async fetch(userId: string, entry: Entry): Promise<KnownProfile | null> {
     const { revision } = entry;
     try {
@@ -68,8 +76,10 @@ export class ReactionProfileCache {
         entry.profile = { id, displayName, avatarUrl, observedAt };
         entry.refreshAt = observedAt + REFRESH_AFTER_MS;
       }
-    } catch {
-      if (revision === entry.revision) entry.refreshAt = Date.now() + RETRY_AFTER_MS;
+    } catch (error) {
+      const isGone = error instanceof ApiError && error.status === 404;
+      const restMs = isGone ? REST_WITHOUT_PROFILE_MS : RETRY_AFTER_MS;
+      if (revision === entry.revision) entry.refreshAt = Date.now() + restMs;
     }
     return entry.profile ?? null;
   }
@@ -82,4 +92,13 @@ export class ReactionProfileCache {
     }
     return entry;
   }
+}
+
+const cachesByClient = new WeakMap<PublicProfileClient, ReactionProfileCache>();
+
+/** Clients belong to one account, and so do the profiles they have loaded. */
+export function reactionProfilesOf(client: PublicProfileClient): ReactionProfileCache {
+  const cache = cachesByClient.get(client) ?? new ReactionProfileCache(client);
+  cachesByClient.set(client, cache);
+  return cache;
 }

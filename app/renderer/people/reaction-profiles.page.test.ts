@@ -1,3 +1,4 @@
+import { ApiError } from '@nadri/api-client';
 import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Message } from '../content/message';
@@ -90,14 +91,23 @@ test('a chat with many authors loads a few at a time and changes the page once',
   expect(result.current(me).displayName).toBe('Я');
 });
 
-test('who has left a protected chat keeps the name on their messages', async () => {
-  const getPublicProfile = async (id: string) => profile(id, 'Глеб');
+test('who has left a protected chat keeps the name on their messages, which is asked for once', async () => {
+  const getPublicProfile = vi.fn(async (id: string) => {
+    if (id === 'deleted') throw new ApiError('User not found', 404);
+    return profile(id, 'Глеб');
+  });
   const client = { getPublicProfile };
-  const messages = [{ senderId: 'gone' }, { senderId: 'anna' }] as Message[];
+  const messages = [{ senderId: 'gone' }, { senderId: 'deleted' }, { senderId: 'anna' }] as Message[];
   const participants = [profile('anna', 'Анна')];
-  const { result } = renderHook(() =>
-    useReactionProfiles('me', 'family', messages, null, client, participants),
-  );
+  const open = () =>
+    renderHook(() => useReactionProfiles('me', 'family', messages, null, client, participants));
+  const { result, unmount } = open();
   const nameOf = (id: string) => result.current({ id, displayName: '', avatarUrl: null }).displayName;
   await waitFor(() => expect(nameOf('gone')).toBe('Глеб'));
+
+  unmount();
+  vi.advanceTimersByTime(60_000);
+  open();
+  await act(async () => window.dispatchEvent(new Event('focus')));
+  expect(getPublicProfile).toHaveBeenCalledTimes(2);
 });

@@ -2,7 +2,7 @@ import type { Reaction } from '@nadri/api-client';
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import type { Message } from '../content/message';
 import { isPageOnline } from '../core/page-environment';
-import { type KnownProfile, type PublicProfileClient, ReactionProfileCache } from './reaction-profile-cache';
+import { type KnownProfile, type PublicProfileClient, reactionProfilesOf } from './reaction-profile-cache';
 
 type ReactionUser = Reaction['users'][number];
 
@@ -29,31 +29,36 @@ export function useReactionProfiles(
   known: readonly KnownProfile[] = NOBODY,
 ): <User extends ReactionUser>(user: User) => User {
   const scope = currentUserId && chatId ? `${currentUserId}:${chatId}` : null;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another account never sees what this one loaded
-  const cache = useMemo(() => new ReactionProfileCache(client), [client, currentUserId]);
   const [read, setRead] = useState<{ scope: string; profiles: ReadonlyMap<string, KnownProfile> }>();
 
   const knownById = useMemo(() => new Map(known.map((profile) => [profile.id, profile])), [known]);
-  const authorIds = useMemo(() => {
-    const ids = new Set<string>();
+  const ids = useMemo(() => {
+    const reacted = new Set<string>();
+    const left = new Set<string>();
     for (const { senderId, reactions = [] } of scope ? messages : []) {
-      for (const { users } of reactions) for (const { id } of users) ids.add(id);
+      for (const { users } of reactions) for (const { id } of users) reacted.add(id);
       // Protected messages contain no names, and who has left the chat is no longer among its people.
-      if (knownById.size > 0 && !knownById.has(senderId)) ids.add(senderId);
+      if (knownById.size > 0 && !knownById.has(senderId)) left.add(senderId);
     }
-    if (currentUserId) ids.delete(currentUserId);
-    return [...ids].sort();
+    for (const id of reacted) left.delete(id);
+    const others = (people: Set<string>) => [...people].filter((id) => id !== currentUserId).sort();
+    return { reacted: others(reacted), left: others(left) };
   }, [scope, messages, currentUserId, knownById]);
-  const authors = useSameContent(authorIds);
-  const seeds = useSameContent(authors.flatMap((id) => knownById.get(id) ?? []));
+  const authors = useSameContent(ids);
+  const seeds = useSameContent(authors.reacted.flatMap((id) => knownById.get(id) ?? []));
 
   useEffect(() => {
-    if (!scope || authors.length === 0) return;
+    if (!scope || authors.reacted.length + authors.left.length === 0) return;
+    const cache = reactionProfilesOf(client);
     for (const seed of seeds) cache.seed(seed);
     let isCurrent = true;
     const refresh = async () => {
       if (!isPageOnline() || document.hidden) return;
-      const profiles = (await Promise.all(authors.map((id) => cache.read(id)))).filter((one) => one !== null);
+      const reading = [
+        ...authors.reacted.map((id) => cache.read(id)),
+        ...authors.left.map((id) => cache.readOnce(id)),
+      ];
+      const profiles = (await Promise.all(reading)).filter((one) => one !== null);
       if (!isCurrent) return;
       // One change for all of them, and none when nobody changed.
       setRead((before) => {
@@ -77,7 +82,7 @@ export function useReactionProfiles(
       window.removeEventListener('online', refreshSoon);
       document.removeEventListener('visibilitychange', refreshSoon);
     };
-  }, [scope, authors, seeds, cache]);
+  }, [scope, authors, seeds, client]);
 
   return useCallback(
     (user) => {
