@@ -154,12 +154,15 @@ async function measure(sizes: readonly number[], report: (row: Row) => void): Pr
     );
     const sends: Cost[] = [];
     const receipts: Cost[] = [];
+    const looks: Cost[] = [];
     for (let repeat = 0; repeat < REPEATS; repeat++) {
       sends.push(await cost(() => owner.transport.send(chatId, `сообщение ${repeat}`)));
       receipts.push(await cost(() => other.transport.incrementalHistory(chatId)));
+      looks.push(await cost(() => recovery.withAccountSnapshot(() => recovery.maintainGroups())));
     }
     note('sending a message', sends);
     note('receiving a message', receipts);
+    note('and looking through the groups later', looks);
     const opening: Cost[] = [];
     for (let repeat = 0; repeat < REPEATS; repeat++) {
       other.restart();

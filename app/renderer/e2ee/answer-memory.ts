@@ -12,7 +12,7 @@ const LONGEST_MEMORY_MS = 10_000;
 const CHAT_PATH = /^\/(?:chats\/[^/?]+|crypto\/chats\/[^/?]+\/(?:rosters|state|reset-admissions))$/;
 /** Of the account itself. */
 const ACCOUNT_PATH =
-  /^\/crypto\/(?:devices|transfers|welcomes|key-packages\/available|recovery(?:\/chats|\/device-keys)?|self\/(?:state|drafts|welcomes))$/;
+  /^\/crypto\/(?:devices|transfers|welcomes|key-packages\/available|recovery(?:\/chats\?members=none|\/device-keys)?|self\/(?:state|drafts|welcomes))$/;
 
 const isOld = ({ askedAt }: Answer): boolean => performance.now() - askedAt > LONGEST_MEMORY_MS;
 

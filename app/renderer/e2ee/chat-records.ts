@@ -57,13 +57,15 @@ export interface RecoveryChat {
   groupId: string;
   generation: number;
   sequence: number;
-  /** Device ids by leaf. */
-  members: Record<string, string>;
+  /** From a service that always gives them. */
+  members?: Record<string, string>;
   /** Another one as soon as the group's members may have something to do there. */
   upkeepMark?: string;
   /** Whether a device asks to be let in again. Without this, each chat has to be asked, with a signature. */
   hasWaitingDevices?: boolean;
 }
+
+export type RecoveryChatWithMembers = RecoveryChat & Pick<ChatCryptoState, 'members'>;
 
 export const chatPath = (chatId: string): string => `/crypto/chats/${chatId}`;
 

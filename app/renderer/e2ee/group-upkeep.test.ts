@@ -12,8 +12,11 @@ function openAccount(count: number) {
   const chats = Array.from({ length: count }, (_, index) => ({
     chatId: `chat ${index}`,
     groupId: 'group',
+    sequence: 5,
     upkeepMark: 'first',
   }));
+  /** What the device has read of each chat. */
+  const here = { groupId: 'group', sequence: 5 };
   const looks: string[] = [];
   const parts = {
     link: {
@@ -31,7 +34,7 @@ function openAccount(count: number) {
     log: {
       groups: {
         selfChatId: 'self:anna',
-        localCheckpoint: async () => ({ groupId: 'group' }),
+        localCheckpoint: async () => here,
         recoveryChats: async () => chats,
         groupState: async () => ({}),
       },
@@ -59,7 +62,7 @@ function openAccount(count: number) {
     looks.length = 0;
     return { ...(await upkeep.maintainGroups()), looks: [...looks] };
   };
-  return { chats, maintain, restart };
+  return { chats, here, maintain, restart };
 }
 
 test('many groups take turns after a start, and one with news goes at once', async () => {
@@ -91,4 +94,15 @@ test('after a restart only those groups are looked through that have changed, an
   vi.spyOn(performance, 'now').mockReturnValue(hourLater);
   expect((await maintain()).looks).toHaveLength(12);
   vi.restoreAllMocks();
+});
+
+test('a group in which only messages have come is looked through if the device has not read them', async () => {
+  const { chats, here, maintain } = openAccount(4);
+  await maintain();
+  for (const chat of chats.slice(1)) chat.sequence = 6;
+  chats[3]!.upkeepMark = 'second';
+  here.sequence = 6;
+  expect((await maintain()).looks).toEqual(['chat 0', 'chat 3']);
+  chats[1]!.sequence = 7;
+  expect((await maintain()).looks).toEqual(['chat 0', 'chat 1']);
 });

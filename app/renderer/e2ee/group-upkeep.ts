@@ -69,6 +69,7 @@ export class GroupUpkeep {
     let isComplete = true;
     for (const chat of chats) {
       const { chatId } = chat;
+      if (orderly.hasNews(chat) && (await this.isRead(chat))) orderly.passMessages(chat);
       const isUrgent = waitingHere.includes(chatId) || orderly.hasNews(chat);
       if (!isUrgent && orderly.isUnchanged(chat)) continue;
       if (!isUrgent && routineLooks === MAX_ROUTINE_LOOKS) {
@@ -115,6 +116,11 @@ export class GroupUpkeep {
   private async filesLeft(): Promise<string[]> {
     const { uploads } = await this.link.store.attachment_uploads();
     return uploads.flatMap((one) => (this.link.runningUpload(one.chatId) ? [] : one.messageId));
+  }
+
+  private async isRead({ chatId, groupId, sequence }: RecoveryChat): Promise<boolean> {
+    const here = await this.log.groups.localCheckpoint(chatId);
+    return here.groupId === groupId && here.sequence >= sequence;
   }
 
   /** Returns whether it is in order now. */

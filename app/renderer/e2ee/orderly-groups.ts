@@ -54,6 +54,17 @@ export class OrderlyGroups {
     return !!known && known.line !== lineOf(chat);
   }
 
+  /** The device has read all that has come to the chat since. Messages alone leave nothing to look after. */
+  passMessages(chat: RecoveryChat): void {
+    const known = this.groups.get(chat.chatId);
+    if (!known || !chat.upkeepMark) return;
+    const line = lineOf(chat);
+    const { sequence } = chat;
+    if (lineOf({ ...JSON.parse(known.line), sequence }) === line) {
+      this.groups.set(chat.chatId, { ...known, line });
+    }
+  }
+
   forget({ chatId }: RecoveryChat): void {
     this.groups.delete(chatId);
   }

@@ -10,6 +10,7 @@ import {
   type ChatRoster,
   memberDevices,
   type RecoveryChat,
+  type RecoveryChatWithMembers,
   readingDevices,
 } from '../chat-records';
 import type { DeviceIdentity, DeviceLink } from '../device-link';
@@ -286,7 +287,7 @@ export class Restore {
    * leave before they do, and a chat that fails must not keep the user from all others.
    */
   async bringBackGroups(operationId: string): Promise<boolean> {
-    const chats = await this.log.groups.recoveryChats();
+    const chats = await this.log.groups.recoveryChatsWithMembers();
     const { checkpoints } = await this.backups.recoveryStatus();
     const { id } = await this.link.identity();
     let isComplete = true;
@@ -304,7 +305,7 @@ export class Restore {
     return isComplete;
   }
 
-  private async hasLiveMember(chat: RecoveryChat): Promise<boolean> {
+  private async hasLiveMember(chat: RecoveryChatWithMembers): Promise<boolean> {
     const members = memberDevices(chat);
     const rosters = await this.log.rosters.chatRosters(chat.chatId);
     for (const roster of rosters) await this.checkParticipant(roster);

@@ -11,6 +11,7 @@ import {
   type CryptoEvent,
   chatPath,
   type RecoveryChat,
+  type RecoveryChatWithMembers,
 } from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus } from '../transport-errors';
@@ -63,8 +64,12 @@ export class Groups {
     return this.link.request('GET', `${this.groupPath(chatId)}/events?afterSequence=${afterSequence}`);
   }
 
-  /** Of all the account's chats. */
+  /** All the account's chats, without the members, of whom a large channel has hundreds. */
   recoveryChats(): Promise<RecoveryChat[]> {
+    return this.link.signedRequest('GET', '/crypto/recovery/chats?members=none');
+  }
+
+  recoveryChatsWithMembers(): Promise<RecoveryChatWithMembers[]> {
     return this.link.signedRequest('GET', '/crypto/recovery/chats');
   }
 

@@ -160,12 +160,13 @@ export function registerBackupRoutes(
 
   http.get('/crypto/recovery/chats', async (request) => {
     const device = proofs.require(request);
+    const isBrief = (request.query as { members?: string }).members === 'none';
     return groups.ofReader(device.userId).map(({ key, groupId, generation, sequence }) => ({
       chatId: key,
       groupId,
       generation,
       sequence,
-      members: membersByLeaf(groups.members(key)),
+      ...(!isBrief && { members: membersByLeaf(groups.members(key)) }),
       upkeepMark: upkeepMarks.of(key, device),
       hasWaitingDevices: welcomes.refreshRequests(key, device).length > 0,
     }));
