@@ -87,7 +87,9 @@ function removeUnused() {
 
 export function isRunning(pid) {
   try {
-    return process.kill(Number(pid), 0);
+    process.kill(Number(pid), 0);
+    // In many containers nobody collects processes that have ended. They keep their ids, but have no command line.
+    return process.platform !== 'linux' || readFileSync(`/proc/${pid}/cmdline`).length > 0;
   } catch (error) {
     return error.code === 'EPERM';
   }

@@ -13,6 +13,7 @@ let folders: {
   findBuild(sources: string): string | null;
   beginBuild(): string;
   completeBuild(folder: string, sources: string): void;
+  isRunning(pid: number): boolean;
 };
 let user: ChildProcess | undefined;
 const source = () => join(root, 'app/src/main.ts');
@@ -96,4 +97,12 @@ test('an interrupted build is removed by the next one', async () => {
   await pause(5);
   folders.beginBuild();
   expect([complete, interrupted].map(existsSync)).toEqual([true, false]);
+});
+
+test('a process that has ended does not count as running, although nobody has collected it', async () => {
+  user = spawn('sh', ['-c', 'sleep 0.1 & echo $!; exec sleep 60'], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const [text] = await once(user.stdout!, 'data');
+  expect(folders.isRunning(user.pid!)).toBe(true);
+  await expect.poll(() => folders.isRunning(Number(text))).toBe(false);
+  expect(existsSync(`/proc/${Number(text)}`)).toBe(true);
 });

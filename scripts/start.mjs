@@ -97,9 +97,9 @@ function runService() {
 async function startService() {
   mayStartService = false;
   let hasRun = false;
-  /** A service that has just filled its folder is away for a moment, too. */
+  /** How often it may still be absent: one that has just filled its folder is away for a moment, too. */
   let patience = 0;
-  // A build that comes meanwhile is for the next call.
+  // When the service is built anew meanwhile, the next call tries that build.
   while (!stopping && !mayStartService) {
     const state = await serviceState();
     if (state === 'ready') mayStartService = true;
@@ -147,12 +147,16 @@ process.on('SIGTERM', () => stop(0));
 if (watch) {
   build = await watchAll((what) => {
     if (!isStarted) return;
-    if (what === 'pages') children.host?.send('reload-pages');
-    else if (what === 'service') {
+    if (what === 'service') {
       mayStartService = true;
       children.service?.kill('SIGTERM');
-    } else if (!isHostRestarting) {
-      // It and its bridge scripts are often built one after the other.
+      return;
+    }
+    // Host, bridge scripts and pages are often built at once, and a host that starts takes all of them.
+    if (isHostRestarting) return;
+    if (what === 'pages') {
+      children.host?.send('reload-pages');
+    } else {
       isHostRestarting = true;
       children.host?.kill('SIGTERM');
     }
