@@ -12,8 +12,8 @@ export interface KnownProfile {
 
 const REFRESH_AFTER_MS = 30_000;
 const RETRY_AFTER_MS = 10_000;
-/** A profile that isn't there any more would be asked for without end. */
-const REST_WITHOUT_PROFILE_MS = 10 * 60_000;
+/** For people who have left and whom the service doesn't know: deleted accounts would be asked for without end. */
+const MISSING_FOR_MS = 10 * 60_000;
 const REQUESTS_AT_ONCE = 4;
 
 interface Entry {
@@ -21,6 +21,7 @@ interface Entry {
   refreshAt: number;
   /** Counts what was learned elsewhere, so that an older response doesn't replace it. */
   revision: number;
+  missingUntil?: number;
   inFlight?: Promise<KnownProfile | null>;
 }
 
@@ -28,7 +29,7 @@ export interface PublicProfileClient {
   getPublicProfile(userId: string): Promise<Pick<PublicProfile, 'id' | 'displayName' | 'avatarUrl'>>;
 }
 
-/** The profiles of people who reacted, or have left the chat, for as long as an account is signed in. */
+/** The profiles of people who reacted in a chat, or have left it, for as long as an account is signed in. */
 export class ReactionProfileCache {
   private readonly entries = new Map<string, Entry>();
   private readonly requests = new LimitedRequests(REQUESTS_AT_ONCE);
@@ -61,8 +62,8 @@ export class ReactionProfileCache {
 
   /** For people whose newest name matters less: a known one is not asked for again. */
   readOnce(userId: string): Promise<KnownProfile | null> {
-    const { profile } = this.entryOf(userId);
-    return profile ? Promise.resolve(profile) : this.read(userId);
+    const { profile = null, missingUntil = 0 } = this.entryOf(userId);
+    return profile || Date.now() < missingUntil ? Promise.resolve(profile) : this.read(userId);
   }
 
   private async fetch(userId: string, entry: Entry): Promise<KnownProfile | null> {
@@ -77,9 +78,9 @@ export class ReactionProfileCache {
         entry.refreshAt = observedAt + REFRESH_AFTER_MS;
       }
     } catch (error) {
-      const isGone = error instanceof ApiError && error.status === 404;
-      const restMs = isGone ? REST_WITHOUT_PROFILE_MS : RETRY_AFTER_MS;
-      if (revision === entry.revision) entry.refreshAt = Date.now() + restMs;
+      const isMissing = error instanceof ApiError && error.status === 404;
+      if (isMissing) entry.missingUntil = Date.now() + MISSING_FOR_MS;
+      if (revision === entry.revision) entry.refreshAt = Date.now() + RETRY_AFTER_MS;
     }
     return entry.profile ?? null;
   }
@@ -94,11 +95,13 @@ export class ReactionProfileCache {
   }
 }
 
-const cachesByClient = new WeakMap<PublicProfileClient, ReactionProfileCache>();
+const cachesByClient = new WeakMap<PublicProfileClient, Map<string, ReactionProfileCache>>();
 
-/** Clients belong to one account, and so do the profiles they have loaded. */
-export function reactionProfilesOf(client: PublicProfileClient): ReactionProfileCache {
-  const cache = cachesByClient.get(client) ?? new ReactionProfileCache(client);
-  cachesByClient.set(client, cache);
+/** Each chat has its own, since a community may know people by other names. Clients belong to one account. */
+export function reactionProfilesOf(client: PublicProfileClient, chatId: string): ReactionProfileCache {
+  const caches = cachesByClient.get(client) ?? new Map<string, ReactionProfileCache>();
+  cachesByClient.set(client, caches);
+  const cache = caches.get(chatId) ?? new ReactionProfileCache(client);
+  caches.set(chatId, cache);
   return cache;
 }

@@ -2,7 +2,7 @@ import { ApiError } from '@nadri/api-client';
 import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Message } from '../content/message';
-import { ReactionProfileCache } from './reaction-profile-cache';
+import { type KnownProfile, type PublicProfileClient, ReactionProfileCache } from './reaction-profile-cache';
 import { useReactionProfiles } from './use-reaction-profiles';
 
 const profile = (id: string, displayName: string, observedAt?: number) => ({
@@ -110,4 +110,46 @@ test('who has left a protected chat keeps the name on their messages, which is a
   open();
   await act(async () => window.dispatchEvent(new Event('focus')));
   expect(getPublicProfile).toHaveBeenCalledTimes(2);
+});
+
+const inChat = (messages: object[], chatId: string, client: PublicProfileClient, known: KnownProfile[]) => {
+  const { result, rerender, unmount } = renderHook(
+    (people) => useReactionProfiles('me', chatId, messages as Message[], null, client, people),
+    { initialProps: known },
+  );
+  const nameOf = (id: string) => result.current(profile(id, '')).displayName;
+  return { nameOf, rerender, unmount };
+};
+const anna = profile('anna', 'Анна');
+const byGleb = { senderId: 'gleb' };
+const likedByGleb = { senderId: 'anna', reactions: [{ emoji: '👍', users: [{ id: 'gleb' }] }] };
+const refresh = () => act(async () => window.dispatchEvent(new Event('focus')));
+
+test('the name that somebody has in a community stays there', async () => {
+  const client = { getPublicProfile: async (id: string) => profile(id, 'Глеб') };
+  const channel = inChat([likedByGleb], 'channel', client, [anna, profile('gleb', 'Капитан')]);
+  await refresh();
+  channel.unmount();
+  const family = inChat([byGleb], 'family', client, [anna]);
+  await refresh();
+  expect(family.nameOf('gleb')).toBe('Глеб');
+});
+
+test('who wrote before the list of people named them is shown as they are in it', async () => {
+  const client = { getPublicProfile: async (id: string) => profile(id, 'Глеб') };
+  const { nameOf, rerender } = inChat([byGleb], 'family', client, [anna]);
+  await waitFor(() => expect(nameOf('gleb')).toBe('Глеб'));
+  rerender([anna, profile('gleb', 'Глеб Орлов')]);
+  await refresh();
+  expect(nameOf('gleb')).toBe('Глеб Орлов');
+});
+
+test('who reacted is asked for again after 10 s, even if the service knew nobody', async () => {
+  const getPublicProfile = vi.fn(async (id: string) => profile(id, 'Глеб'));
+  getPublicProfile.mockRejectedValueOnce(new ApiError('User not found', 404));
+  const { nameOf } = inChat([likedByGleb], 'family', { getPublicProfile }, [anna]);
+  await refresh();
+  vi.advanceTimersByTime(10_000);
+  await refresh();
+  expect(nameOf('gleb')).toBe('Глеб');
 });

@@ -8,6 +8,7 @@ type ReactionUser = Reaction['users'][number];
 
 const POLL_MS = 10_000;
 const NOBODY: readonly KnownProfile[] = [];
+const NOTHING_READ: ReadonlyMap<string, KnownProfile> = new Map();
 
 /** The one that is still current when the parts are the same as before. */
 function useSameContent<Value>(value: Value): Value {
@@ -48,8 +49,8 @@ export function useReactionProfiles(
   const seeds = useSameContent(authors.reacted.flatMap((id) => knownById.get(id) ?? []));
 
   useEffect(() => {
-    if (!scope || authors.reacted.length + authors.left.length === 0) return;
-    const cache = reactionProfilesOf(client);
+    if (!scope || !chatId) return;
+    const cache = reactionProfilesOf(client, chatId);
     for (const seed of seeds) cache.seed(seed);
     let isCurrent = true;
     const refresh = async () => {
@@ -60,13 +61,11 @@ export function useReactionProfiles(
       ];
       const profiles = (await Promise.all(reading)).filter((one) => one !== null);
       if (!isCurrent) return;
-      // One change for all of them, and none when nobody changed.
+      // One change for all of them, and none when nobody changed. Nobody stays who is not asked for any more.
       setRead((before) => {
-        const isKnown =
-          before?.scope === scope && profiles.every((one) => before.profiles.get(one.id) === one);
-        if (isKnown) return before;
-        const earlier = before?.scope === scope ? before.profiles : [];
-        return { scope, profiles: new Map([...earlier, ...profiles.map((one) => [one.id, one] as const)]) };
+        const shown = before?.scope === scope ? before.profiles : NOTHING_READ;
+        const isSame = shown.size === profiles.length && profiles.every((one) => shown.get(one.id) === one);
+        return isSame ? before : { scope, profiles: new Map(profiles.map((one) => [one.id, one])) };
       });
     };
     const refreshSoon = () => void refresh();
@@ -82,7 +81,7 @@ export function useReactionProfiles(
       window.removeEventListener('online', refreshSoon);
       document.removeEventListener('visibilitychange', refreshSoon);
     };
-  }, [scope, authors, seeds, client]);
+  }, [scope, chatId, authors, seeds, client]);
 
   return useCallback(
     (user) => {
