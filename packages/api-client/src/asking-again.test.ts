@@ -11,6 +11,7 @@ const SECOND = 1000;
 type Outcome = readonly [seconds: number, preview: string];
 const LOST: Outcome = [Number.POSITIVE_INFINITY, ''];
 const BROKEN = 'Failed to fetch';
+const REFUSED = 'Service Unavailable';
 
 /** A connection on which the requests have these outcomes, one after the other. */
 function connectionWith(...outcomes: Outcome[]) {
@@ -24,6 +25,7 @@ function connectionWith(...outcomes: Outcome[]) {
       if (Number.isFinite(seconds)) setTimeout(resolve, seconds * SECOND);
     });
     if (preview === BROKEN) throw new TypeError(BROKEN);
+    if (preview === REFUSED) return Response.json({ message: REFUSED }, { status: 503 });
     return slowResponse([`{"url":"${preview}"}`], SECOND, signal);
   });
   const isGivenUp = () => signals.map((signal) => signal.aborted);
@@ -59,6 +61,24 @@ test.each<[string, Outcome[], string, boolean[]]>([
       [1, BROKEN],
     ],
     'first',
+    [false, true],
+  ],
+  [
+    'a repeat that an overloaded service refuses',
+    [
+      [14, 'first'],
+      [1, REFUSED],
+    ],
+    'first',
+    [false, true],
+  ],
+  [
+    'two refusals',
+    [
+      [14, REFUSED],
+      [1, REFUSED],
+    ],
+    REFUSED,
     [false, true],
   ],
   ['no connection', [[1, BROKEN]], BROKEN, [false]],

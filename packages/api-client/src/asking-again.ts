@@ -26,7 +26,9 @@ export const askingAgain =
     const requests = [first, ask({ cache: 'no-store' })];
     const answered = await Promise.any(
       requests.map(async (request) => {
-        await request.response;
+        const { status } = await request.response;
+        // An overloaded service may refuse one and answer the other.
+        if (status === 429 || status >= 500) throw new Error('Refused');
         return request;
       }),
     ).catch(() => first);
