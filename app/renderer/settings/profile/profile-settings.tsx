@@ -29,6 +29,10 @@ const privacyOptions: readonly { value: Visibility; label: string }[] = [
 ];
 const messagePermissionOptions = privacyOptions.slice(0, 2);
 
+/** A newer version may have saved a choice that this one doesn't offer. */
+const labelOf = <Value,>(value: Value, options: readonly { value: Value; label: string }[]): string =>
+  options.find((option) => option.value === value)?.label ?? 'Другое';
+
 type PrivacyField = keyof LoadedProfile['privacy'];
 const privacyGroups: readonly [legend: string, fields: readonly [PrivacyField, label: string][]][] = [
   [
@@ -160,6 +164,7 @@ function ProfileHalf({ form, profile: { fields, savedUsername, ...profile } }: H
         <Select
           label="Отображаемое имя"
           value={displayNameMode}
+          valueText={labelOf(displayNameMode, displayNameModes)}
           options={displayNameModes}
           onChange={(mode) => form.edit({ displayNameMode: mode })}
         />
@@ -238,6 +243,7 @@ function PrivacyHalf({ form, profile: { privacy } }: HalfProps) {
           key={field}
           label={label}
           value={privacy[field]}
+          valueText={labelOf(privacy[field], privacyOptions)}
           options={field === 'messagePermission' ? messagePermissionOptions : privacyOptions}
           onChange={(value) => form.editPrivacy({ [field]: value })}
         />
