@@ -2,7 +2,13 @@ import { startCryptoTimer } from '@nadri/shared/e2ee/crypto-diagnostics';
 import { ChatWaitingError, thisDeviceWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import type { AllowedDevices, HeldSend, LocalCheckpoint } from '@nadri/shared/e2ee/store/store-operations';
-import { type ChatCryptoState, type CryptoEvent, readableVersions, readingDevices } from '../chat-records';
+import {
+  type ChatCryptoState,
+  type CryptoEvent,
+  memberDevices,
+  readableVersions,
+  readingDevices,
+} from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import { joinFlight, runInOrder } from '../queues';
 import { errorText } from '../transport-errors';
@@ -118,10 +124,7 @@ export class Receiving {
           continue;
         }
       }
-      const isNews = page.some(
-        ({ kind, senderDeviceId }) => kind === 'commit' || !Object.hasOwn(devices.allowed, senderDeviceId),
-      );
-      if (isNews) {
+      if (!(await this.isCovered(chatId, page, devices))) {
         this.link.forgetAnswers();
         devices = await this.readDevices(chatId);
       }
@@ -192,6 +195,23 @@ export class Receiving {
     const isToDecide = readingDevices(devices.rosters).some(({ id }) => devices.undecided.has(id));
     this.link.coordination.decidedChats[isToDecide ? 'delete' : 'add'](`${this.link.userId}:${chatId}`);
     return { ...devices, owners };
+  }
+
+  /** Whether the rosters that were read are new enough for the events: they know everybody who has written or come in. */
+  private async isCovered(
+    chatId: string,
+    page: readonly CryptoEvent[],
+    { allowed }: ChatDevices,
+  ): Promise<boolean> {
+    const isKnown = (id: string) => Object.hasOwn(allowed, id);
+    const change = page.findLast(({ kind }) => kind === 'commit');
+    const state = change && (await this.groups.knownState(chatId));
+    const isStateOlder = change && !(state && state.sequence >= change.sequence);
+    return (
+      !isStateOlder &&
+      page.every(({ senderDeviceId }) => isKnown(senderDeviceId)) &&
+      [...memberDevices(state)].every(isKnown)
+    );
   }
 
   private async firstPage(
