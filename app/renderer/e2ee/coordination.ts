@@ -49,6 +49,8 @@ export class CryptoCoordination {
   readonly selfSyncFlights = new Map<string, Flight<void>>();
   /** By origin and account: the registration of the account's first device. */
   readonly registration = new Map<string, Promise<unknown>>();
+  /** By account: its trusted devices, as the service has last said. */
+  readonly ownDeviceIds = new Map<string, readonly string[]>();
   /** Devices that their account has confirmed since this page was opened. */
   readonly confirmedDevices = new Set<string>();
   /** By account: changes of this device's signing key. */

@@ -36,6 +36,7 @@ function openAccount(count: number) {
         selfChatId: 'self:anna',
         localCheckpoint: async () => here,
         recoveryChats: async () => chats,
+        committedMembers: async () => [{ deviceId: 'laptop' }],
         groupState: async () => ({}),
       },
       membership: {

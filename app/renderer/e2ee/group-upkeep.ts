@@ -70,9 +70,13 @@ export class GroupUpkeep {
     for (const chat of chats) {
       const { chatId } = chat;
       if (orderly.hasNews(chat) && (await this.isRead(chat))) orderly.passMessages(chat);
-      const isUrgent = waitingHere.includes(chatId) || orderly.hasNews(chat);
+      const isWaitingHere = waitingHere.includes(chatId);
+      const isUrgent = isWaitingHere || orderly.hasNews(chat);
       if (!isUrgent && orderly.isUnchanged(chat)) continue;
-      if (!isUrgent && routineLooks === MAX_ROUTINE_LOOKS) {
+      const isLeftForNow = isUrgent
+        ? !isWaitingHere && (await orderly.isLeftToOthers(chat, () => this.readMembers(chatId)))
+        : routineLooks === MAX_ROUTINE_LOOKS;
+      if (isLeftForNow) {
         isComplete = false;
         continue;
       }
@@ -123,6 +127,10 @@ export class GroupUpkeep {
     return here.groupId === groupId && here.sequence >= sequence;
   }
 
+  private async readMembers(chatId: string): Promise<string[]> {
+    return (await this.log.groups.committedMembers(chatId)).map(({ deviceId }) => deviceId);
+  }
+
   /** Returns whether it is in order now. */
   private async maintainGroup({ chatId, groupId, hasWaitingDevices }: RecoveryChat): Promise<boolean> {
     const isInside = (await this.log.groups.localCheckpoint(chatId)).groupId === groupId;
@@ -148,7 +156,10 @@ export class GroupUpkeep {
   private async orderlyGroups(chats: readonly RecoveryChat[]): Promise<OrderlyGroups> {
     const { coordination, services } = this.link;
     const { id } = await this.link.identity();
-    const known = coordination.orderlyGroups.get(id) ?? new OrderlyGroups(id, chats, services.storage);
+    const ownDeviceIds = coordination.ownDeviceIds.get(this.link.userId) ?? [];
+    const known =
+      coordination.orderlyGroups.get(id) ?? new OrderlyGroups(id, ownDeviceIds, chats, services.storage);
+    known.ownDeviceIds = ownDeviceIds;
     coordination.orderlyGroups.set(id, known);
     return known;
   }

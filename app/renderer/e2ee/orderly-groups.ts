@@ -1,3 +1,4 @@
+import { sha } from '@nadri/shared/e2ee/encoding';
 import { isPlainRecord, ownEntry } from '@nadri/shared/values';
 import { readStoredJson } from '../core/stored-json';
 import type { RecoveryChat } from './chat-records';
@@ -7,14 +8,22 @@ interface OrderlyGroup {
   readonly line: string;
   /** On the monotonic clock. */
   readonly trustedUntil: number;
+  /** The account's trusted devices at that time. */
+  readonly ownDeviceIds: string;
   /** Something will be due there though nothing changes: the next start may be the only time to do it. */
   readonly isTemporary: boolean;
+  /** Since when there is something to do for its members, on the monotonic clock, and who they were then. */
+  task?: { readonly members: string; readonly since: number };
 }
 
 /** Keys are to be renewed by the clock alone. Not all groups at once: each is trusted for one to two times as long. */
 const TRUST_MS = 60 * 60_000;
 /** A device waits to be let in, or may do so: a service that gives no marks doesn't say it. */
 const SHORT_TRUST_MS = 50_000;
+/** A little less than the time between two looks of an application. */
+const TURN_MS = 14_000;
+/** Most members of a large group are away: one in so many goes first. */
+const MEMBERS_FOR_EACH_FIRST = 32;
 
 /** What is still to be done in a group that is in order: renew the keys with which this device came, or let in another. */
 export type OpenMatter = 'first keys' | 'device outside';
@@ -30,7 +39,9 @@ export class OrderlyGroups {
 
   /** After a start, those groups are known that have not changed since the last run. */
   constructor(
-    deviceId: string,
+    private readonly deviceId: string,
+    /** Those that the account trusts. */
+    public ownDeviceIds: readonly string[],
     chats: readonly RecoveryChat[],
     private readonly storage: Pick<Storage, 'getItem' | 'setItem'> | undefined,
   ) {
@@ -65,6 +76,29 @@ export class OrderlyGroups {
     }
   }
 
+  /**
+   * Whether other members are to see to the group first. All at once they would use up the keys of whoever is to be let in. Each
+   * device reckons its turn by itself; for each change it is another one's.
+   */
+  async isLeftToOthers(chat: RecoveryChat, readMembers: () => Promise<string[]>): Promise<boolean> {
+    const known = this.groups.get(chat.chatId);
+    if (!known || !chat.upkeepMark) return false;
+    const { groupId, upkeepMark }: RecoveryChat = JSON.parse(known.line);
+    const isNewTask = upkeepMark !== chat.upkeepMark && groupId === chat.groupId;
+    // For a new computer of the account, its user waits.
+    if (!isNewTask || known.ownDeviceIds !== this.ownDeviceIds.join()) return false;
+
+    const ids = (await readMembers()).sort();
+    if (!ids.includes(this.deviceId)) return false;
+    const members = ids.join();
+    // As long as others let one after another in, they need no help.
+    if (known.task?.members !== members) known.task = { members, since: performance.now() };
+    const first = Number.parseInt((await sha(chat.chatId + chat.upkeepMark)).slice(0, 8), 16);
+    const place = (ids.indexOf(this.deviceId) + ids.length - (first % ids.length)) % ids.length;
+    const turn = place < ids.length / MEMBERS_FOR_EACH_FIRST ? 0 : place <= ids.length / 2 ? 1 : 2;
+    return performance.now() < known.task.since + turn * TURN_MS;
+  }
+
   forget({ chatId }: RecoveryChat): void {
     this.groups.delete(chatId);
   }
@@ -87,6 +121,7 @@ export class OrderlyGroups {
 
   private trust(chat: RecoveryChat, time: number, isTemporary = false): void {
     const trustedUntil = performance.now() + time;
-    this.groups.set(chat.chatId, { line: lineOf(chat), trustedUntil, isTemporary });
+    const ownDeviceIds = this.ownDeviceIds.join();
+    this.groups.set(chat.chatId, { line: lineOf(chat), ownDeviceIds, trustedUntil, isTemporary });
   }
 }

@@ -217,7 +217,6 @@ export class Enrollment {
     const state = await this.log.groups.groupState(chatId);
     const me = await this.link.identity();
     if (state?.groupId !== groupId || !memberDevices(state).has(me.id)) return;
-    this.link.forgetAnswers();
     await this.log.receiving.sync(chatId);
     await this.log.membership.reconcileMembership(chatId);
   }

@@ -170,8 +170,11 @@ export class Rosters {
 
   /** As the service sends it; not yet verified. */
   async ownRoster(): Promise<DeviceRoster> {
+    const { coordination, userId } = this.link;
     const roster = await this.link.request<Omit<DeviceRoster, 'userId'>>('GET', '/crypto/devices');
-    return { ...roster, userId: this.link.userId };
+    const deviceIds = activeDevices(roster).map(({ id }) => id);
+    coordination.ownDeviceIds.set(userId, deviceIds);
+    return { ...roster, userId };
   }
 
   /** Only the account's own devices can do something for one that is not confirmed. */

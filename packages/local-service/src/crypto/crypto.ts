@@ -74,7 +74,7 @@ export const crypto: Family = {
       encrypted,
       deferred,
     );
-    const upkeepMarks = new UpkeepMarks(groups, states, admissions, welcomes);
+    const upkeepMarks = new UpkeepMarks(rosters, groups, states, admissions, welcomes);
     const archives = new Archives(database, clock);
     const backups = new Backups(database);
     const transfers = new Transfers(database, clock);

@@ -1,16 +1,17 @@
 import type { ChatStates } from './chat-state';
-import type { Groups } from './groups';
+import type { GroupMember, Groups } from './groups';
 import type { ResetAdmissions } from './reset-admissions';
-import type { Device } from './rosters';
+import type { Device, Rosters } from './rosters';
 import { sha256 } from './signatures';
 import type { Welcomes } from './welcomes';
 
 /**
- * Says in a few letters whether something has changed that the group's members look after: who belongs in, who can be let
- * in, and who asks to be. A device that finds the same mark again need not ask for each of these.
+ * Says in a few letters what the group's members have to do: whom to take out or let in, and whose keys to renew. A device that
+ * finds the same mark again need not ask for each of these, and once all is done the mark is what it was before.
  */
 export class UpkeepMarks {
   constructor(
+    private readonly rosters: Rosters,
     private readonly groups: Groups,
     private readonly states: ChatStates,
     private readonly admissions: ResetAdmissions,
@@ -21,13 +22,13 @@ export class UpkeepMarks {
     const members = this.groups.members(key);
     const present = new Set(members.map(({ deviceId }) => deviceId));
     const joinable = [...this.states.joinableDevices(key)].filter((id) => !present.has(id));
-    const expired = members.filter((member) => this.states.hasExpiredLeaf(member));
+    const isOutdated = (member: GroupMember) =>
+      this.states.hasExpiredLeaf(member) ||
+      this.rosters.device(member.deviceId)?.publicKey !== member.publicKey;
     const state = [
-      this.groups.rosterVersions(key),
       this.groups.needsRekey(key),
-      members.map(({ publicKey }) => publicKey),
       joinable.sort(),
-      expired.map(({ deviceId }) => deviceId),
+      members.filter(isOutdated).map(({ deviceId }) => deviceId),
       this.admissions.list(key).map(({ signature }) => signature),
       this.welcomes.refreshRequests(key, device),
     ];
