@@ -1,0 +1,108 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Installation } from './installation';
+import { trustOf } from './trusted-devices';
+import { World } from './world';
+
+const PASS_MS = 15_000;
+const MEMBERS = 10;
+
+let world: World;
+let owner: Installation;
+/** Whose applications run. */
+let members: Installation[];
+let chatId: string;
+
+beforeAll(async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  world = await World.start();
+  members = await Promise.all(Array.from({ length: MEMBERS }, () => world.register('Участник')));
+  owner = members[0]!;
+  chatId = await world.createGroup([owner, ...members.slice(1)]);
+  for (const member of members) await member.read(chatId);
+});
+afterAll(async () => {
+  vi.useRealTimers();
+  await world.close();
+});
+
+async function invite(): Promise<Installation> {
+  // Everything else is in order.
+  for (let round = 0; round < 3; round++) await pass();
+  const newcomer = await world.register('Новенькая');
+  const { status } = await owner.client.post(`/chats/${chatId}/participants`, {
+    participantUserId: newcomer.userId,
+    role: 'member',
+  });
+  expect(status).toBe(200);
+  return newcomer;
+}
+
+/** All applications look after their groups at the same moment. Returns what they ask of the service. */
+async function pass(): Promise<string[]> {
+  vi.advanceTimersByTime(PASS_MS);
+  const requests: string[] = [];
+  const looks = members.map(async (member) => {
+    const { watch } = member;
+    member.watch = (step) => {
+      if (!step.startsWith('core.')) requests.push(step);
+      return watch(step);
+    };
+    const look = trustOf(member).maintainGroups();
+    await Promise.race([look, member.death]);
+    member.watch = watch;
+  });
+  await Promise.all(looks);
+  return requests;
+}
+
+const claims = (requests: readonly string[]) => requests.filter((step) => step.endsWith('/consume')).length;
+
+async function isInside(newcomer: Installation): Promise<boolean> {
+  const { id } = await newcomer.transport.identity();
+  const state = await members.at(-1)!.transport.chatState(chatId);
+  return Object.values(state!.members).includes(id);
+}
+
+test('one of many members lets a newcomer in, and the others only look at their list of chats', async () => {
+  const newcomer = await invite();
+  const requests = await pass();
+  expect(await isInside(newcomer)).toBe(true);
+  expect(claims(requests)).toBe(1);
+  expect(requests.length - MEMBERS).toBeLessThan(20);
+  await members[0]!.transport.send(chatId, 'добро пожаловать');
+  expect(await newcomer.read(chatId)).toEqual(['добро пожаловать']);
+});
+
+/** Whoever comes first dies with the newcomer's key in hand. */
+async function loseFirst(): Promise<void> {
+  let first: Installation | undefined;
+  for (const member of members) {
+    member.watch = (step) => {
+      if (first || !step.endsWith('/consume')) return 'go on';
+      first = member;
+      return 'die after';
+    };
+  }
+  await pass();
+  members = members.filter((member) => member !== first);
+  for (const member of members) member.watch = () => 'go on';
+}
+
+test('when the first one goes away in the midst of it, others go on one or two passes later', async () => {
+  const newcomer = await invite();
+  await loseFirst();
+  expect(await isInside(newcomer)).toBe(false);
+  // Several have the same turn now.
+  const requests = [...(await pass()), ...(await pass())];
+  expect(await isInside(newcomer)).toBe(true);
+  expect(claims(requests)).toBeLessThan(members.length);
+  for (const member of members.slice(0, 2)) await member.transport.send(chatId, 'мы здесь');
+  expect(await newcomer.read(chatId)).toEqual(['мы здесь', 'мы здесь']);
+});
+
+test('whoever writes meanwhile lets the newcomer in at once', async () => {
+  const newcomer = await invite();
+  await loseFirst();
+  await members[0]!.transport.send(chatId, 'привет');
+  expect(await newcomer.read(chatId)).toEqual(['привет']);
+});
