@@ -395,17 +395,26 @@ export class SessionController {
 
   /** The user may have confirmed the address in a browser. */
   checkVerification = async (): Promise<void> => {
-    const { account, authState, currentUser } = this.view;
-    if (authState !== 'authenticated' || !account || currentUser?.emailVerifiedAt !== null) return;
-    const user = await account.authApi.me().catch(() => null);
-    if (user) this.updateUser(user);
+    const { authState, currentUser } = this.view;
+    if (authState === 'authenticated' && currentUser?.emailVerifiedAt === null) await this.readUser();
   };
 
-  /** A newer record of the signed-in user; one of somebody who has left meanwhile is dropped. */
+  /** What the service has stored of the signed-in user. It needn't say how others see them now: the account does. */
   updateUser = (user: OwnProfile): void => {
+    this.mergeUser(user);
+    if (user.displayName === undefined) void this.readUser();
+  };
+
+  private async readUser(): Promise<void> {
+    const user = await this.view.account?.authApi.me().catch(() => null);
+    if (user) this.mergeUser(user);
+  }
+
+  /** A record of somebody who has left meanwhile is dropped. */
+  private mergeUser(user: OwnProfile): void {
     const { currentUser } = this.view;
     if (currentUser?.id === user.id) this.set({ currentUser: { ...currentUser, ...user } });
-  };
+  }
 
   /** The account stays signed in here until the service has confirmed the sign-out. Returns whether it is signed out. */
   logout = async (allSessions = false): Promise<boolean> => {

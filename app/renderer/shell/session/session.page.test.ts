@@ -1,4 +1,4 @@
-import { ApiError, type User } from '@nadri/api-client';
+import { ApiError, type OwnProfile, type User } from '@nadri/api-client';
 import { attachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { AccountServices } from '../../core/account-services';
@@ -211,6 +211,15 @@ it('learns that the address was confirmed in a browser, and then asks no more', 
   for (let time = 0; time < 2; time++) await session.checkVerification();
   expect(session.getSnapshot().currentUser?.emailVerifiedAt).toBeTruthy();
   expect(authApi.me).toHaveBeenCalledTimes(1);
+});
+
+it('shows the user under the new name, whether or not the saved profile contains it', async () => {
+  const { session, authApi } = controller(stored);
+  authApi.me.mockResolvedValue({ ...anna, displayName: 'Анна' });
+  await session.handleAuthSuccess('access');
+  authApi.me.mockResolvedValue({ ...anna, displayName: 'Аня' });
+  session.updateUser({ id: 'anna', firstName: 'Аня' } as OwnProfile);
+  await vi.waitFor(() => expect(session.getSnapshot().currentUser?.displayName).toBe('Аня'));
 });
 
 it('restores the session when the service is back, also from the sign-in screen', async () => {
