@@ -7,6 +7,7 @@ import {
   type KnownRoster,
   type RosterCheckpoint,
   readVerifiedRoster,
+  type VerifiedRoster,
 } from './roster-trust';
 
 /** A contact whose safety number the user has compared. */
@@ -67,13 +68,13 @@ export async function observeContact(
   record: ContactRecord,
   roster: DeviceRoster,
   ownerId: string,
-  verification = readVerifiedRoster(roster),
+  verification?: Promise<VerifiedRoster>,
 ): Promise<RosterCheckpoint> {
   const { userId } = roster;
   const trusted = record.trustedRosters?.[userId];
   const candidate = record.identityCandidates?.[userId];
   const identities = record.contactIdentityCheckpoints?.[userId] ?? {};
-  const verified = await verification;
+  const verified = await (verification ?? readVerifiedRoster(roster));
   const fresh = { ...verified.checkpoint };
   assertNotOlder(fresh, [trusted, candidate, ...Object.values(identities)]);
 
