@@ -17,6 +17,8 @@ import { TestCipher } from '../src/e2ee/testing/test-cipher';
 import { Installation } from '../test/protected-chats/installation';
 
 const REPEATS = 3;
+/** A device gives up when it has let in more of them at once. */
+const MOST_GUESTS = 500;
 
 const UNITS = { device: 'ms', service: 'ms', requests: 'requests', KiB: 'KiB', core: 'core calls' };
 
@@ -110,17 +112,16 @@ async function measure(sizes: readonly number[], report: (row: Row) => void): Pr
 
   let people = 2;
   for (const size of sizes) {
-    const missing = size - REPEATS - people;
-    for (let at = 0; at < missing; at += 10) {
-      const group = Array.from({ length: Math.min(10, missing - at) }, () => register('Гость'));
-      for (const device of await Promise.all(group)) await come(device);
+    while (people < size - REPEATS) {
+      const guests = Math.min(MOST_GUESTS, size - REPEATS - people);
+      for (let at = 0; at < guests; at += 10) {
+        const group = Array.from({ length: Math.min(10, guests - at) }, () => register('Гость'));
+        for (const device of await Promise.all(group)) await come(device);
+      }
+      people += guests;
+      const all = await cost(() => owner.transport.resumeEnrollment(chatId));
+      note('letting in, of many at once', [all], guests);
     }
-    people += missing;
-    note(
-      'letting in, of many at once',
-      [await cost(() => owner.transport.resumeEnrollment(chatId))],
-      missing,
-    );
     await other.transport.sync(chatId);
 
     const letIn: Cost[] = [];
