@@ -50,5 +50,5 @@ const refreshing = new SingleRun(async () => {
   reconcileAudioDevices(await navigator.mediaDevices.enumerateDevices().catch(() => []));
 });
 
-/** The same with the devices that are there now. All players ask at the same time. */
+/** Looks which devices there are now. All players ask at the same time. */
 export const refreshDevices = (): Promise<void> => refreshing.run();

@@ -100,7 +100,7 @@ export async function loseMediaTwice(page: Page, { origin }: LocalService): Prom
     globalThis.isLostTwice = false;
     const { send } = WebSocket.prototype;
     WebSocket.prototype.send = function (message) {
-      // The number of such requests, as the protocol writes it.
+      // The fourth kind of request publishes a track.
       const isToPublish = message instanceof ArrayBuffer && new Uint8Array(message)[0] === (4 << 3 | 2);
       if (!isToPublish) return send.call(this, message);
       WebSocket.prototype.send = send;

@@ -8,7 +8,7 @@ const memories = new WeakMap<MediaServices, Map<string, number>>();
 
 /**
  * Like `useState`, but the value is still there when the element is shown again: rows leave the page when they are out
- * of view. The third function lets the next element begin anew.
+ * of view. `forget` lets the next element begin anew.
  */
 export function useRemembered(
   key: string,

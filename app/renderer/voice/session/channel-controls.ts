@@ -119,7 +119,7 @@ export abstract class ChannelControls {
       const { videoStreams } = this.state.getState();
       return videoStreams.some((stream) => stream.source === 'screen' && stream.userId === userId);
     };
-    // The service may be slow to say so.
+    // Whoever sees it already doesn't have to wait for the service.
     if (isShown()) return;
     const { activeScreenShareUserIds } = await this.access(stay);
     if (activeScreenShareUserIds?.includes(userId) === false) throw new UserError(SHARE_IS_OVER);
