@@ -202,7 +202,7 @@ describe('in one run of the application', () => {
     expect(await hotkeyAfterTyping()).toMatchObject({ keycode: KEY_E });
   });
 
-  it('has on the disk within seconds what the page stores', async () => {
+  it('has on the disk within seconds what the page stores, and finds it after a power cut', async () => {
     const folder = join(shared.folder, 'browser/Default/Local Storage/leveldb');
     const isStored = (text: string) =>
       readdirSync(folder).some((name) => readFileSync(join(folder, name), 'latin1').includes(text));
@@ -215,6 +215,17 @@ describe('in one run of the application', () => {
     // From the second change on, the engine would take a minute.
     await store('second-choice');
     await waitUntil('the second choice is on the disk', () => isStored('second-choice'), 20_000);
+
+    const session = await application.page.context().browser()!.newBrowserCDPSession();
+    const { processInfo } = await session.send('SystemInfo.getProcessInfo');
+    application.kill();
+    process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL');
+    await application.ended;
+    application = await shared.start();
+    const choice = await application.page.evaluate(() =>
+      (globalThis as unknown as PageScope).localStorage.getItem('choice'),
+    );
+    expect(choice).toBe('second-choice');
   });
 
   it('ends when the process that started it was killed', async () => {
