@@ -24,7 +24,7 @@ export async function buildAll() {
     const { appendFileSync } = require('fs');
     appendFileSync(process.env.NADRI_DESKTOP_USER_DATA_DIR + '/windows', process.pid + ' ');\`);
   writeFileSync(join(serviceFolder(folder), 'cli.js'), \`
-    if (require('fs').existsSync('slip-' + process.ppid)) throw new Error('a slip of the pen');
+    if (require('fs').existsSync('mistake-' + process.ppid)) throw new Error('a mistake in the source');
     const option = (name) => process.argv[process.argv.indexOf(name) + 1];
     if (!process.argv.includes('--quiet')) console.log('the logins');
     process.on('disconnect', () => process.exit());
@@ -136,18 +136,18 @@ test('a start that waits for the demonstration data of another one makes them it
   await expect.poll(server).toBe(waiting.pid);
 });
 
-test('the service under development stays with its start, also after a slip, and the host starts once', async () => {
+test('the service under development stays with its start, also after a mistake, and the host starts once', async () => {
   const developing = start('anna', '--watch');
   await expect.poll(() => windows('anna')).toHaveLength(1);
   start('boris');
   await expect.poll(() => windows('boris')).toHaveLength(1);
-  const slip = join(root, `slip-${developing.pid}`);
-  writeFileSync(slip, '');
+  const mistake = join(root, `mistake-${developing.pid}`);
+  writeFileSync(mistake, '');
   developing.kill('SIGUSR2');
   await expect.poll(server).toBeNull();
   // Meanwhile the other start could take over, and this one's next try fails.
   await pause(3000);
-  rmSync(slip);
+  rmSync(mistake);
   developing.kill('SIGUSR2');
   await expect.poll(server).toBe(developing.pid);
 

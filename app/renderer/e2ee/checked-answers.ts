@@ -83,7 +83,7 @@ const isState = (answer: ChatAnswer): answer is ChatCryptoState => !Array.isArra
 const peopleIn = (answer: ChatAnswer): number =>
   isState(answer) ? memberDevices(answer).size : answer.length;
 
-/** Each message changes the sequence of a state, which therefore comes apart. */
+/** A state's name leaves out its sequence, which a header tells. */
 function unchanged(answer: ChatAnswer, { headers }: Response): ChatAnswer | undefined {
   if (!isState(answer)) return answer;
   const sequence = headers.get('X-Nadri-Sequence');
