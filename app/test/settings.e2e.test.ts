@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type LocalService, startLocalService } from '@nadri/local-service';
@@ -55,6 +55,13 @@ const section = (name: string) =>
 
 const openSettings = () => button(/^Открыть профиль/).click();
 
+/** What the page engine has written of the pages' own storage. */
+function stored(): string {
+  const folder = join(installation.folder, 'browser/Default/Local Storage/leveldb');
+  const logs = readdirSync(folder).filter((name) => name.endsWith('.log'));
+  return logs.map((name) => readFileSync(join(folder, name), 'latin1')).join();
+}
+
 async function choose(label: string, option: string): Promise<void> {
   await choice(label).click();
   await page.getByRole('option', { name: option }).click();
@@ -102,6 +109,8 @@ it('keeps what was set by mouse and keyboard over a restart', async () => {
   await page.getByRole('heading', { name: 'Глобальные действия' }).waitFor();
   await section('Уведомления').click();
   await toggle('Показывать текст сообщения').press('Space');
+  // The power may fail at any time.
+  await expect.poll(() => stored().includes('nadri:notification-previews'), { timeout: 20_000 }).toBe(true);
   await section('Настройки приложения').click();
   await check('Автоматически распознавать код').press('Space');
   await choose('Действие при закрытии окна', 'Сворачивать в трей');

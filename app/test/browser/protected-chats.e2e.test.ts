@@ -86,6 +86,24 @@ test('two tabs set up the same group and write at once', async () => {
   expect(await boris.read(groupId)).toEqual(history);
 });
 
+test('a request of one tab that is not answered holds up no message of another', async () => {
+  const tab = await anna.openTab();
+  await tab.awaitSession();
+  const groupId = await world.createGroup([anna, boris]);
+  await tab.transport.send(groupId, 'раз');
+  const path = `${groupId}/rosters`;
+  world.service.faults!.add({ method: 'GET', path: `${path}$`, delayMs: 14_000 });
+  const asked = anna.host.page.waitForRequest((request) => request.url().includes(path));
+  const reading = anna.transport.contactStates(groupId);
+  let isAnswered = false;
+  void (await asked).response().then(() => {
+    isAnswered = true;
+  });
+  await tab.transport.send(groupId, 'два');
+  expect(isAnswered).toBe(false);
+  await reading;
+});
+
 test('with a full disk nothing is half stored, and the message goes out once there is room', async () => {
   const before = await seen();
   const storage = await boris.host.page.context().newCDPSession(boris.host.page);
