@@ -224,33 +224,56 @@ function VoiceErrorNotice() {
   return error && <Notice tone="error" title={error} onClose={leave} />;
 }
 
-const ENTRY_PATIENCE_MS = 100;
+const FOCUS_PATIENCE_MS = 3_000;
+
+/** Tries until the element has been drawn and takes the focus. Returns a function that gives up. */
+function focusOnceShown(find: () => HTMLElement | null | undefined, onEnd?: () => void): () => void {
+  const deadline = performance.now() + FOCUS_PATIENCE_MS;
+  const stop = () => {
+    cancelAnimationFrame(frame);
+    window.removeEventListener('pointerdown', finish);
+  };
+  const finish = () => {
+    stop();
+    onEnd?.();
+  };
+  const tryToFocus = () => {
+    const element = find();
+    element?.focus();
+    const hasFocus = !!element && document.activeElement === element;
+    if (hasFocus || performance.now() > deadline) finish();
+    else frame = requestAnimationFrame(tryToFocus);
+  };
+  let frame = requestAnimationFrame(tryToFocus);
+  // A user who clicks meanwhile has chosen another place.
+  window.addEventListener('pointerdown', finish);
+  return stop;
+}
 
 /** Where there is room for one pane, the focus goes along instead of getting lost with the hidden one. */
 function useFocusBetweenPanes(navigation: Navigation, pane: React.RefObject<HTMLElement | null>): void {
-  useEffect(
-    () =>
-      navigation.state.subscribe((state, before) => {
-        if (state.layout === 'wide' || state.compactPane === before.compactPane) return;
-        requestAnimationFrame(() => {
-          if (state.compactPane === 'chat') pane.current?.focus();
-          else {
-            const entryId =
-              state.activeWorkspace === 'messenger'
-                ? chatEntryId(before.selectedChatId ?? '')
-                : channelRowId(before.requestedChannel?.channelId ?? '');
-            const focus = () => document.getElementById(entryId)?.focus();
-            focus();
-            // A list that was hidden shows an entry only once it has measured it.
-            if (document.activeElement?.id !== entryId) setTimeout(focus, ENTRY_PATIENCE_MS);
-          }
-        });
-      }),
-    [navigation, pane],
-  );
+  useEffect(() => {
+    let stopFocusing = () => {};
+    const unsubscribe = navigation.state.subscribe((state, before) => {
+      if (state.layout === 'wide' || state.compactPane === before.compactPane) return;
+      stopFocusing();
+      if (state.compactPane === 'chat') {
+        requestAnimationFrame(() => pane.current?.focus());
+        return;
+      }
+      const entryId =
+        state.activeWorkspace === 'messenger'
+          ? chatEntryId(before.selectedChatId ?? '')
+          : channelRowId(before.requestedChannel?.channelId ?? '');
+      // A list that was hidden draws an entry only after it has been measured.
+      stopFocusing = focusOnceShown(() => document.getElementById(entryId));
+    });
+    return () => {
+      stopFocusing();
+      unsubscribe();
+    };
+  }, [navigation, pane]);
 }
-
-const TEXT_FIELD_PATIENCE_MS = 3_000;
 
 /** A text field can't take the focus before its chat has been drawn, nor under a dialog. */
 function FocusForWriting({ pane }: { pane: React.RefObject<HTMLElement | null> }) {
@@ -259,25 +282,12 @@ function FocusForWriting({ pane }: { pane: React.RefObject<HTMLElement | null> }
   const handled = useRef(writing);
   useEffect(() => {
     if (writing === handled.current || isCovered) return;
-    const deadline = performance.now() + TEXT_FIELD_PATIENCE_MS;
-    const finish = () => {
-      handled.current = writing;
-      cancelAnimationFrame(frame);
-    };
-    const tryToFocus = () => {
-      const field = pane.current?.querySelector('textarea');
-      field?.focus();
-      const hasFocus = !!field && document.activeElement === field;
-      if (hasFocus || performance.now() > deadline) finish();
-      else frame = requestAnimationFrame(tryToFocus);
-    };
-    let frame = requestAnimationFrame(tryToFocus);
-    // A user who clicks meanwhile has chosen another place.
-    window.addEventListener('pointerdown', finish);
-    return () => {
-      cancelAnimationFrame(frame);
-      window.removeEventListener('pointerdown', finish);
-    };
+    return focusOnceShown(
+      () => pane.current?.querySelector('textarea'),
+      () => {
+        handled.current = writing;
+      },
+    );
   }, [writing, isCovered, pane]);
   return null;
 }
