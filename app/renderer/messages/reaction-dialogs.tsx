@@ -1,5 +1,4 @@
 import type { Reaction } from '@nadri/api-client';
-import { Suspense } from 'react';
 import { participantCountLabel } from '../content/participant-count';
 import { absoluteApiUrl } from '../core/service-url';
 import { Button } from '../ui/button';
@@ -24,9 +23,11 @@ export function ReactionPickerDialog({ open, recent, onSelect, onClose }: Reacti
     <Dialog open={open} onOpenChange={(next) => !next && onClose()}>
       <DialogContent className={styles.picker}>
         <DialogHeader title="Выбрать реакцию">Реакция появится под сообщением.</DialogHeader>
-        <Suspense fallback={<LoadingText>Загрузка эмодзи</LoadingText>}>
-          <EmojiPicker recent={recent} onSelect={onSelect} />
-        </Suspense>
+        <EmojiPicker
+          placeholder={<LoadingText>Загрузка эмодзи</LoadingText>}
+          recent={recent}
+          onSelect={onSelect}
+        />
       </DialogContent>
     </Dialog>
   );

@@ -151,7 +151,7 @@ it('serves nothing but the pages, and no page inside a frame', async () => {
   expect(headers.get('content-security-policy')).toContain("frame-ancestors 'none'");
 });
 
-it('opens a window that works, whatever the service says of one chat and one community', async () => {
+it('opens a window that works, whatever the service says of one chat and one community, and without emojis', async () => {
   const anna = await TestClient.register(service.origin, 'Анна');
   for (const title of ['Дача', 'Работа']) await anna.post('/chats/group', { title, participantIds: [] });
   for (const name of ['Причал', 'Маяк']) await anna.post('/communities', { name });
@@ -167,6 +167,9 @@ it('opens a window that works, whatever the service says of one chat and one com
     ]);
     await route.fulfill({ response, json: Object.fromEntries(json) });
   });
+  // A private window may have no service worker, which would keep the page's files.
+  await page.addInitScript('delete Navigator.prototype.serviceWorker');
+  await page.route(/emoji-picker/, (route) => route.abort());
   await page.goto(service.origin);
   await logIn(page, anna.email, PASSWORD);
   await keepRecoverySet(page);
@@ -175,6 +178,16 @@ it('opens a window that works, whatever the service says of one chat and one com
     .getByText(/Дача|Работа/)
     .click();
   await page.getByRole('button', { name: 'Открыть информацию о группе' }).waitFor();
+  const field = page.getByPlaceholder('Введите сообщение');
+  await field.fill('Привет');
+  await page.getByRole('button', { name: 'Открыть выбор эмодзи' }).click();
+  const picker = page.getByRole('dialog', { name: 'Выбор эмодзи' });
+  const retry = picker.getByRole('button', { name: 'Повторить' });
+  await retry.waitFor();
+  await page.unroute(/emoji-picker/);
+  await retry.click();
+  await picker.getByText('😀').first().click();
+  expect(await field.inputValue()).toBe('Привет😀');
   await page.getByRole('button', { name: /^Открыть голосовые пространства/ }).click();
   await page.getByRole('button', { name: /^Открыть сообщество (?:Причал|Маяк)/ }).waitFor();
 });

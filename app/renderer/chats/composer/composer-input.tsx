@@ -1,7 +1,7 @@
 import type { ChatParticipant, Mention } from '@nadri/api-client';
 import { API_ORIGIN } from '@nadri/shared/configuration';
 import { Check, Paperclip, SendHorizontal, Smile } from 'lucide-react';
-import { type KeyboardEvent, Suspense, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { VoiceNoteRecorder } from '../../audio/recording/voice-note-recorder';
 import { insertEmojiAt, recentEmojis } from '../../content/emoji/recent-emojis';
@@ -319,22 +319,19 @@ function EmojiButton({ disabled, onSelect }: { disabled: boolean; onSelect: (emo
           className={`${styles.popup} ${styles.emoji}`}
         >
           <AreaBoundary>
-            <Suspense
-              fallback={
+            <EmojiPicker
+              placeholder={
                 <div className={styles.emojiLoading}>
                   <Spinner />
                 </div>
               }
-            >
-              <EmojiPicker
-                recent={recent}
-                onSelect={(emoji) => {
-                  onSelect(emoji);
-                  // Shown at the next opening: it must not move under the pointer.
-                  recentEmojis.record(user.id, emoji);
-                }}
-              />
-            </Suspense>
+              recent={recent}
+              onSelect={(emoji) => {
+                onSelect(emoji);
+                // Shown at the next opening: it must not move under the pointer.
+                recentEmojis.record(user.id, emoji);
+              }}
+            />
           </AreaBoundary>
         </div>
       )}
