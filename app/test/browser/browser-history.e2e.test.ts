@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { LocalService } from '@nadri/local-service';
+import { paintLandscape } from '@nadri/local-service/demonstration/pictures';
 import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -33,6 +34,37 @@ const openChat = (name: string) =>
   page.locator('main').getByRole('button', { name: 'Открыть информацию о группе' }).filter({ hasText: name });
 /** How many steps "back" has before it leaves the application. */
 const steps = (tab = page) => tab.evaluate(() => history.state?.nadriNavigation?.index);
+
+/** Makes a plain group with one picture in it. */
+async function sharePicture(title: string): Promise<void> {
+  const group = { title, participantIds: [], cryptoMode: 'legacy_plain' };
+  const { chatId } = (await anna.post('/chats/group', group)).body;
+  const view = {
+    sky: [80, 120, 180],
+    horizon: [250, 200, 160],
+    hills: [50, 70, 90],
+    sun: [0.5, 0.3],
+  } as const;
+  const picture = new Uint8Array(paintLandscape(view, { width: 90, height: 60 }));
+  const form = new FormData();
+  form.append('displayMode', 'media');
+  form.append('file', new Blob([picture], { type: 'image/png' }), 'озеро.png');
+  const { attachment } = (await anna.post(`/chats/${chatId}/attachments`, form)).body;
+  const message = { attachmentIds: [attachment.id], clientMessageId: crypto.randomUUID() };
+  await anna.post(`/chats/${chatId}/messages`, message);
+}
+
+/** From the left edge, with a finger whose movement the browser may take for scrolling. */
+async function swipeBack(): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', x?: number) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints: x === undefined ? [] : [{ x, y: 600 }] });
+  await session.send('Emulation.setTouchEmulationEnabled', { enabled: true });
+  await touch('touchStart', 6);
+  for (let x = 30; x <= 270; x += 24) await touch('touchMove', x);
+  await touch('touchEnd');
+  await session.detach();
+}
 
 it('leads on a phone from the newest layer to the list, however the user goes back', async () => {
   await page.setViewportSize(PHONE);
@@ -81,6 +113,34 @@ it('leads on a phone from the newest layer to the list, however the user goes ba
   await expect.poll(() => steps(link)).toBe(1);
   await link.goBack();
   await link.getByRole('button', { name: 'Открыть настройки' }).waitFor();
+
+  await sharePicture('Озеро');
+  await page.bringToFront();
+  await entry('Озеро').click();
+  const shared = page.getByRole('button', { name: 'Открыть медиа, файлы и ссылки чата' });
+  await shared.click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Открыть озеро.png' }).click();
+  const picture = page.locator('[data-slot="image-viewer-surface"]');
+  await picture.getByAltText('озеро.png').waitFor();
+  await expect.poll(steps).toBe(3);
+  await swipeBack();
+  await picture.waitFor({ state: 'detached' });
+  await expect.poll(steps).toBe(2);
+  await page.getByRole('tab', { name: 'Файлы' }).click();
+  await swipeBack();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await shared.click();
+  await page.getByRole('tab', { name: 'Файлы', selected: true }).waitFor();
+
+  // The keyboard goes on at the chat that was left, also far down the list.
+  for (let number = 1; number <= 50; number++) {
+    await anna.post('/chats/group', { title: `Чат ${number}`, participantIds: [] });
+  }
+  await link.bringToFront();
+  await link.goto(address);
+  await link.getByRole('button', { name: 'Вернуться к списку чатов' }).click();
+  const focused = () => link.evaluate(() => document.activeElement?.getAttribute('aria-label'));
+  await expect.poll(focused).toMatch(/^Дача/);
 });
 
 it('leads from a profile that a link opens late back to the settings under it', async () => {
