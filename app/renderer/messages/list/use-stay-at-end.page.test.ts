@@ -1,0 +1,37 @@
+import { fireEvent, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubLayout } from '../../testing/stub-layout';
+import { useStayAtEnd } from './use-stay-at-end';
+
+beforeEach(() => stubLayout());
+afterEach(() => void vi.unstubAllGlobals());
+
+const HEIGHT = 2_000;
+
+test.each([
+  ['nobody has touched it', () => {}, HEIGHT],
+  ['the wheel was turned', (list: HTMLElement) => fireEvent.wheel(list), 700],
+  // In some browsers the list then follows the mouse, with the button released.
+  [
+    'the middle button was clicked',
+    (list: HTMLElement) => {
+      fireEvent.pointerDown(list, { button: 1 });
+      fireEvent.pointerUp(list, { button: 1 });
+    },
+    700,
+  ],
+])('a list that scrolls away from its end after %s', (_, touch, place) => {
+  const list = Object.defineProperties(document.createElement('div'), {
+    scrollHeight: { value: HEIGHT },
+    clientHeight: { value: 500 },
+  });
+  const { rerender } = renderHook(() => useStayAtEnd({ current: list }, { current: list }));
+  touch(list);
+  for (const scrollTop of [1_000, 700]) {
+    list.scrollTop = scrollTop;
+    fireEvent.scroll(list);
+  }
+  // A message has come.
+  rerender();
+  expect(list.scrollTop).toBe(place);
+});
