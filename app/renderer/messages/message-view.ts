@@ -42,11 +42,17 @@ export interface MessageView {
   readonly canModerate: boolean;
   /** Current names by user id. */
   readonly displayNames: ReadonlyMap<string, string>;
-  /** Puts the newest name and picture on the author of a reaction. */
+  /** Puts the newest name and picture on the author of a reaction or message. */
   readonly currentProfile: (user: Reaction['users'][number]) => Reaction['users'][number];
   readonly profiles: ProfileLinkClient;
   readonly actions: MessageActions;
 }
+
+/** What tells the names of people in a conversation. */
+export type KnownPeople = Pick<
+  MessageView,
+  'currentUser' | 'partnerName' | 'displayNames' | 'currentProfile'
+>;
 
 export const MessageViewContext = createContext<MessageView | null>(null);
 
@@ -67,12 +73,9 @@ export function isSettled(message: Message): boolean {
   );
 }
 
-export function quoteOf(
-  message: Message,
-  view: Pick<MessageView, 'currentUser' | 'partnerName' | 'displayNames'>,
-): ReplyQuote {
+export function quoteOf(message: Message, people: KnownPeople): ReplyQuote {
   const [attachment] = message.attachments ?? [];
-  const senderDisplayName = senderNameOf(message, view);
+  const senderDisplayName = senderNameOf(message, people);
   return {
     id: message.id,
     senderId: message.senderId,
@@ -94,15 +97,12 @@ export function quoteOf(
 
 export function senderNameOf(
   { senderId, senderDisplayName }: Pick<Message, 'senderId' | 'senderDisplayName'>,
-  {
-    currentUser,
-    partnerName,
-    displayNames,
-  }: Pick<MessageView, 'currentUser' | 'partnerName' | 'displayNames'>,
+  { currentUser, partnerName, displayNames, currentProfile }: KnownPeople,
 ): string {
   if (senderId === currentUser.id) return currentUser.displayName;
-  // A protected message contains no names.
-  return partnerName ?? (senderDisplayName || displayNames.get(senderId) || '');
+  // A protected message contains no names, and whoever has left the chat is no longer among its people.
+  const known = partnerName ?? (senderDisplayName || displayNames.get(senderId));
+  return known || currentProfile({ id: senderId, displayName: '', avatarUrl: null }).displayName;
 }
 
 /** The author of a forwarded message may not be in this chat. */
@@ -118,7 +118,7 @@ export function forwardedNameOf(
 /** Other members write the quotes, so the name in one is used only when no other is known. */
 export function quotedNameOf(
   { senderId, senderDisplayName = '' }: Pick<ReplyQuote, 'senderId' | 'senderDisplayName'>,
-  view: Pick<MessageView, 'currentUser' | 'partnerName' | 'displayNames'>,
+  people: KnownPeople,
 ): string {
-  return (senderId && senderNameOf({ senderId }, view)) || senderDisplayName;
+  return (senderId && senderNameOf({ senderId }, people)) || senderDisplayName;
 }

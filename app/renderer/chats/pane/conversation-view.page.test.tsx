@@ -1,4 +1,4 @@
-import type { User } from '@nadri/api-client';
+import type { ChatParticipant, User } from '@nadri/api-client';
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
@@ -10,7 +10,7 @@ import { AccountMedia } from '../../messages/account-media';
 import { aMessage } from '../../messages/testing/message-view';
 import { PeopleContext } from '../../people/people-context';
 import { fakePeople } from '../../people/testing/fake-people';
-import { stubLayout } from '../../testing/stub-layout';
+import { playHeights, stubLayout } from '../../testing/stub-layout';
 import { type Chats, ChatsContext } from '../chats';
 import type { ConversationState } from '../conversation/conversation';
 import { PREPARING_TEXT } from '../conversation/shown-conversation';
@@ -24,18 +24,27 @@ beforeEach(() => {
 afterEach(() => {
   cleanup();
   vi.unstubAllGlobals();
+  vi.restoreAllMocks();
 });
+
+interface Surroundings {
+  isSearchOpen?: boolean;
+  jobs?: Partial<AttachmentUploadJob>[];
+  /** Makes it a group. */
+  participants?: Partial<ChatParticipant>[];
+  getPublicProfile?: (id: string) => Promise<object>;
+}
 
 function open(
   state: Partial<ConversationState>,
-  isSearchOpen = false,
-  jobs: Partial<AttachmentUploadJob>[] = [],
+  { isSearchOpen = false, jobs = [], participants, getPublicProfile }: Surroundings = {},
 ) {
   const conversation = fakeConversation(state);
-  const list = fakeChatList({ chats: [aChat({ id: 'chat' }), aChat({ id: 'other' })] });
+  const chat = participants ? aChat({ id: 'chat' }) : aChat({ id: 'chat', directUserId: 'boris' });
+  const list = fakeChatList({ chats: [chat, aChat({ id: 'other' })] });
   const chats = { list, conversation: () => conversation } as unknown as Chats;
   const searchMessages = vi.fn(async () => ({ results: [], hasMore: false }));
-  const services = { messagesApi: { searchMessages }, usersApi: {} };
+  const services = { messagesApi: { searchMessages }, usersApi: { getPublicProfile } };
   const user = { id: 'me', displayName: 'Анна' } as User;
   const media = { uploads: { state: createStore(() => ({ jobs })) } } as unknown as Parameters<
     typeof AccountMedia
@@ -48,8 +57,8 @@ function open(
             <PeopleContext value={fakePeople()}>
               <ConversationView
                 chatId="chat"
-                partnerName="Борис"
-                participants={[]}
+                partnerName={participants ? null : 'Борис'}
+                participants={(participants ?? []) as ChatParticipant[]}
                 canModerate
                 isSearchOpen={isSearchOpen}
                 onCloseSearch={() => {}}
@@ -64,7 +73,7 @@ function open(
 }
 
 test('words searched for in a protected chat stay here, also before anybody knows that it is protected', async () => {
-  const { list, searchMessages } = open({ cryptoMode: null }, true);
+  const { list, searchMessages } = open({ cryptoMode: null }, { isSearchOpen: true });
   fireEvent.change(screen.getByRole('searchbox'), { target: { value: 'тайна' } });
   fireEvent.submit(screen.getByRole('searchbox').closest('form')!);
   await screen.findByText('Совпадений не найдено');
@@ -91,7 +100,7 @@ test('a chat that waits for the keys of others waits calmly', () => {
 
 test('an upload gives way to its message as soon as the list has it', () => {
   const upload = { id: 'job', chatId: 'chat', clientMessageId: 'c1', files: [], progress: 100 };
-  const { conversation } = open({ messages: [aMessage({ id: 'a' })] }, false, [upload]);
+  const { conversation } = open({ messages: [aMessage({ id: 'a' })] }, { jobs: [upload] });
   const isUploading = () => screen.queryByRole('progressbar', { name: 'Общий прогресс загрузки' }) !== null;
   const receive = (message: Message) =>
     act(() => conversation.state.setState(({ messages }) => ({ messages: [...messages, message] })));
@@ -99,4 +108,36 @@ test('an upload gives way to its message as soon as the list has it', () => {
   expect(isUploading()).toBe(true);
   receive(aMessage({ id: 'c', clientMessageId: 'c1' }));
   expect(isUploading()).toBe(false);
+});
+
+/** What a protected history knows of people. */
+const nameless = { senderDisplayName: undefined };
+const rowsInView = () => playHeights(({ tagName }) => (tagName === 'SECTION' ? 600 : 60));
+
+test('the other reaction in a protected chat of two has its name without the service', async () => {
+  rowsInView();
+  const users = [{ id: 'boris', displayName: 'Пользователь', avatarUrl: null }];
+  const reactions = [{ emoji: '👍', count: 1, me: false, users }];
+  const messages = [aMessage({ id: 'a', senderId: 'boris', ...nameless, reactions })];
+  const getPublicProfile = () => Promise.reject(new TypeError('Failed to fetch'));
+  open({ cryptoMode: 'e2ee_required', messages }, { getPublicProfile });
+  fireEvent.click(await screen.findByRole('button', { name: '👍: 1. Показать участников' }));
+  expect((await screen.findByRole('dialog')).textContent).toContain('Борис');
+});
+
+test('whoever has left a protected group keeps their name, also where they are quoted', async () => {
+  rowsInView();
+  const replyQuote = { id: 'a', senderId: 'gleb', text: 'Кто идёт?', isDeleted: false };
+  const messages = [
+    aMessage({ id: 'a', senderId: 'gleb', ...nameless, text: 'Кто идёт?' }),
+    aMessage({ id: 'b', senderId: 'anna', ...nameless, replyQuote }),
+  ];
+  open(
+    { cryptoMode: 'e2ee_required', messages },
+    {
+      participants: [{ userId: 'anna', displayName: 'Анна Орлова' }],
+      getPublicProfile: async (id) => ({ id, displayName: 'Глеб', avatarUrl: null }),
+    },
+  );
+  expect(await screen.findAllByText('Глеб')).toHaveLength(2);
 });

@@ -14,6 +14,7 @@ import { usePageActions } from '../../core/page-actions';
 import { nameOfUser } from '../../core/user-record';
 import { MessageMenu } from '../../messages/message-menu';
 import {
+  type KnownPeople,
   type MessageView,
   MessageViewContext,
   quotedNameOf,
@@ -114,15 +115,6 @@ export function ConversationView({
     () => mentionDisplayNames(participants, undefined, currentUser),
     [participants, currentUser],
   );
-  const actions = useMessageActions(
-    conversation,
-    { currentUser, partnerName, displayNames },
-    {
-      chooseReaction: setReactingTo,
-      showReactionAuthors: (id, reaction) => void showReactionAuthors(id, reaction),
-      askToDelete: setDeleting,
-    },
-  );
   const { directUserId, avatarUrl: partnerPicture = null } = chats.find(({ id }) => id === chatId) ?? {};
   const knownProfiles = useMemo(
     () =>
@@ -139,32 +131,27 @@ export function ConversationView({
     services.usersApi,
     knownProfiles,
   );
+  const people = useMemo<KnownPeople>(
+    () => ({ currentUser, partnerName, displayNames, currentProfile }),
+    [currentUser, partnerName, displayNames, currentProfile],
+  );
+  const actions = useMessageActions(conversation, people, {
+    chooseReaction: setReactingTo,
+    showReactionAuthors: (id, reaction) => void showReactionAuthors(id, reaction),
+    askToDelete: setDeleting,
+  });
   const view = useMemo<MessageView>(
     () => ({
-      currentUser,
-      partnerName,
+      ...people,
       // Also while nobody knows yet.
       isProtected: cryptoMode !== 'legacy_plain',
       canSend,
       canPin,
       canModerate,
-      displayNames,
-      currentProfile,
       profiles: services.usersApi,
       actions,
     }),
-    [
-      currentUser,
-      partnerName,
-      cryptoMode,
-      canSend,
-      canPin,
-      canModerate,
-      displayNames,
-      currentProfile,
-      services,
-      actions,
-    ],
+    [people, cryptoMode, canSend, canPin, canModerate, services, actions],
   );
 
   const otherChats = useMemo(() => chats.filter(({ id }) => id !== chatId), [chats, chatId]);
@@ -199,10 +186,10 @@ export function ConversationView({
         ? messages.map((message) => ({
             ...message,
             text: message.text ?? '',
-            senderDisplayName: senderNameOf(message, { currentUser, partnerName, displayNames }),
+            senderDisplayName: senderNameOf(message, people),
           }))
         : null,
-    [isProtected, isSearchOpen, messages, currentUser, partnerName, displayNames],
+    [isProtected, isSearchOpen, messages, people],
   );
 
   return (

@@ -3,7 +3,7 @@ import { useMemo, useRef } from 'react';
 import { linkedProfilesOf } from '../../content/linked-profiles';
 import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
-import { type MessageActions, type MessageView, quoteOf, senderNameOf } from '../../messages/message-view';
+import { type KnownPeople, type MessageActions, quoteOf, senderNameOf } from '../../messages/message-view';
 import { useChats } from '../chats';
 import type { Conversation } from '../conversation/conversation';
 
@@ -16,28 +16,28 @@ interface MessageDialogs {
 /** Connects the rows of a conversation with what carries out their wishes. Stays the same, so that rows don't redraw. */
 export function useMessageActions(
   conversation: Conversation,
-  person: Pick<MessageView, 'currentUser' | 'partnerName' | 'displayNames'>,
+  people: KnownPeople,
   dialogs: MessageDialogs,
 ): MessageActions {
   const chats = useChats();
   const page = usePageActions();
   const { services, platform } = useSignedIn();
-  const latest = useRef({ page, person, dialogs });
-  latest.current = { page, person, dialogs };
+  const latest = useRef({ page, people, dialogs });
+  latest.current = { page, people, dialogs };
 
   return useMemo(() => {
     const composer = () => chats.composer({ chatId: conversation.chatId });
     return {
       toggleSelection: (id) => conversation.toggleSelection(id),
       reply: (message) =>
-        composer().startReply(message.serverId ?? message.id, quoteOf(message, latest.current.person)),
+        composer().startReply(message.serverId ?? message.id, quoteOf(message, latest.current.people)),
       edit: (message) => composer().startEdit(message),
       copy: (text) => platform.copyText(text),
       togglePin: (id) => void conversation.togglePin(id),
       toggleReaction: (id, emoji) => void conversation.toggleReaction(id, emoji),
       forward: (id, chatId) =>
         void conversation
-          .forward([id], chatId, (message) => senderNameOf(message, latest.current.person))
+          .forward([id], chatId, (message) => senderNameOf(message, latest.current.people))
           .catch((error) => conversation.showActionError('Не удалось переслать сообщение', error)),
       jumpToQuote: (quote) => void conversation.jumpToQuote(quote),
       retry: (message) => void conversation.retrySend(message),
@@ -46,7 +46,7 @@ export function useMessageActions(
         const profile = await linkedProfilesOf(services.usersApi).load(username);
         if (!profile) return;
         const { openPerson, openProfile } = latest.current.page;
-        if (profile.id === latest.current.person.currentUser.id) openProfile(profile.id);
+        if (profile.id === latest.current.people.currentUser.id) openProfile(profile.id);
         else
           openPerson({ userId: profile.id, displayName: profile.displayName, avatarUrl: profile.avatarUrl });
       },

@@ -37,11 +37,9 @@ export function MessageBubble({ message, own, canSwipe }: MessageBubbleProps) {
   const view = useMessageView();
   const { partnerName, canSend, actions } = view;
   const { attachments = [], replyQuote, forwardedFrom, reactions = [], outbox } = message;
+  const name = senderNameOf(message, view);
   const { senderId, senderAvatarUrl = null } = message;
-  const knownName = senderNameOf(message, view);
-  const sender = view.currentProfile({ id: senderId, displayName: knownName, avatarUrl: senderAvatarUrl });
-  // Of those who have left a protected chat only the profile tells it.
-  const name = knownName || sender.displayName;
+  const sender = view.currentProfile({ id: senderId, displayName: name, avatarUrl: senderAvatarUrl });
   const hasMedia = hasInlineMedia(attachments);
   const hasAlbum = attachments.some((attachment) => attachmentKindOf(attachment) === 'album');
   // One that only waits for keys goes out by itself; the composer says so.
