@@ -58,3 +58,18 @@ test('what others write is read aloud once, and nothing else', async () => {
   expect(heard).toEqual(['Анна Орлова: пока окно скрыто']);
   observer.disconnect();
 });
+
+test.each([
+  ['could not be loaded at first, or waited for its keys', []],
+  ['ends with many own messages', [written('своё', -60, { senderId: 'me' })]],
+])('old messages of a chat that %s are not read aloud', async (_, first) => {
+  const conversation = fakeConversation({ messages: first, loaded: false, isCaughtUp: true });
+  const { Surroundings } = aMessageView();
+  render(<NewMessages conversation={conversation} />, { wrapper: Surroundings });
+  const show = (...messages: Message[]) => act(async () => conversation.state.setState({ messages }));
+  const old = [written('позавчера', -180_000), written('вчера', -90_000)];
+  await show(...old, ...first);
+  expect(screen.getByRole('log').textContent).toBe('');
+  await show(...old, ...first, written('новое', 60));
+  expect(screen.getByRole('log').textContent).toBe('Анна Орлова: новое');
+});

@@ -34,14 +34,15 @@ export function NewMessages({ conversation }: { conversation: Conversation }) {
   useEffect(() => {
     if (!isCaughtUp || isHidden) return;
     const others = messages.filter(({ senderId, call }) => senderId !== view.currentUser.id && !call);
-    heard.current ??= heardOf(
-      others.filter(({ createdAt }) => createdAt <= openedAt),
-      openedAt,
-    );
+    if (!heard.current) {
+      const earlier = others.filter(({ createdAt }) => createdAt <= openedAt);
+      // Without any, old ones may still be loaded, which nobody has just written.
+      heard.current = earlier.length > 0 ? heardOf(earlier) : { until: openedAt, ids: new Set() };
+    }
     const { until, ids } = heard.current;
     const fresh = others.filter(({ id, createdAt }) => createdAt >= until && !ids.has(id));
     if (fresh.length === 0) return;
-    heard.current = heardOf(others, until);
+    heard.current = heardOf(others);
     const added = fresh
       .filter(({ isDeleted }) => !isDeleted)
       .map((message) => {
@@ -61,8 +62,8 @@ export function NewMessages({ conversation }: { conversation: Conversation }) {
   );
 }
 
-/** Of messages in their order. Where there are none yet, old ones may still come, which nobody has just written. */
-function heardOf(messages: readonly { id: string; createdAt: string }[], otherwise: string): Heard {
-  const until = messages.at(-1)?.createdAt ?? otherwise;
+/** Of messages in their order. */
+function heardOf(messages: readonly { id: string; createdAt: string }[]): Heard {
+  const until = messages.at(-1)!.createdAt;
   return { until, ids: new Set(messages.filter(({ createdAt }) => createdAt === until).map(({ id }) => id)) };
 }
