@@ -100,6 +100,7 @@ export class ChatEvents implements AccountPart {
       'chat:read': ({ chatId, userId, lastReadAt }) => {
         if (userId === this.services.userId) {
           list.setRead(chatId);
+          notifier.chatRead(chatId);
           return;
         }
         if (list.state.getState().chatCryptoModes[chatId] !== 'legacy_plain')
@@ -111,9 +112,8 @@ export class ChatEvents implements AccountPart {
       'mls:event': ({ chatId, sequence }) => this.protectedEvent(chatId, sequence),
       'chat:updated': ({ chatId }) => {
         list.noteChange(chatId);
-        // So it is with each protected message, which is announced by itself, too.
-        const readings = conversations.peek(chatId)?.readings ?? 0;
-        void list.refresh().then(() => this.refreshIfShown(chatId, readings));
+        // A protected message causes this event as well as its own.
+        void list.refresh().then(conversations.peek(chatId)?.refreshLater());
       },
       'chat:removed': ({ chatId }) => {
         list.remove(chatId);
@@ -175,11 +175,6 @@ export class ChatEvents implements AccountPart {
     } catch {
       void list.refresh();
     }
-  }
-
-  private refreshIfShown(chatId: string, readings: number): void {
-    const conversation = this.services.conversations.peek(chatId);
-    if (conversation?.isShown) void conversation.refreshUnlessRead(readings);
   }
 
   /** Those that could not be joined before are tried again. */

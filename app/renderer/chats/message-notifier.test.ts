@@ -1,5 +1,7 @@
-import { expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { MessageNotifier } from './message-notifier';
+
+afterEach(() => void vi.useRealTimers());
 
 it('announces friends although a muted chat is busy and the connection slow', async () => {
   const shown: string[] = [];
@@ -27,4 +29,35 @@ it('announces friends although a muted chat is busy and the connection slow', as
     await new Promise((resolve) => setTimeout(resolve));
   }
   expect(shown).toEqual(['boris 5', 'vera 10', 'boris 25']);
+});
+
+it('announces a message although an answer about it was lost, unless it was read meanwhile', async () => {
+  vi.useFakeTimers();
+  const shown: (string | undefined)[] = [];
+  const notification = vi.fn(async (chatId: string, sequence: number) => {
+    const isRepeated = notification.mock.calls.filter(([id]) => id === chatId).length > 1;
+    if (chatId === 'lost' || (chatId !== 'vera' && !isRepeated)) throw new TypeError('Failed to fetch');
+    return { eventId: `${chatId} ${sequence}`, chatId, title: 'Nadri', body: '', kind: 'message' };
+  });
+  const notifier = new MessageNotifier({
+    storage: { getItem: () => null },
+    protectedChats: { notification } as never,
+    show: async ({ eventId }) => shown.push(eventId),
+    playSound: () => {},
+    isVisible: () => false,
+  });
+  for (const chatId of ['boris', 'read', 'lost', 'vera']) notifier.protectedEvent({ chatId, sequence: 1 });
+  await vi.advanceTimersByTimeAsync(1_000);
+  notifier.chatRead('read');
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(shown).toEqual(['vera 1', 'boris 1']);
+  const asked = () => notification.mock.calls.filter(([chatId]) => chatId === 'lost').length;
+  expect(asked()).toBe(3);
+
+  // Nothing is asked for an account that has gone.
+  notifier.protectedEvent({ chatId: 'lost', sequence: 2 });
+  await vi.advanceTimersByTimeAsync(1_000);
+  notifier.clear();
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(asked()).toBe(4);
 });

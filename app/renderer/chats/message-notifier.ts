@@ -11,7 +11,7 @@ const PICTURE_TYPES = new Set(['image/jpeg', 'image/png', 'image/webp', 'image/g
 /** Of those that came while earlier ones were being read, only the newest are announced. */
 const MAX_WAITING = 10;
 const MOST_TRIES = 3;
-const ASK_AGAIN_MS = 10_000;
+const TRY_AGAIN_MS = 10_000;
 
 export interface MessageNotifierServices {
   readonly storage: Pick<Storage, 'getItem'>;
@@ -22,17 +22,18 @@ export interface MessageNotifierServices {
 }
 
 interface WaitingEvent {
-  chatId: string;
-  sequence: number;
+  readonly chatId: string;
+  readonly sequence: number;
   /** How often it could not be read. */
   failures?: number;
 }
 
 /** Notifies the user of what came while its chat was not on screen. The caller decides what is worth a notification. */
 export class MessageNotifier {
-  private readonly waiting: WaitingEvent[] = [];
+  private waiting: readonly WaitingEvent[] = [];
   private isReading = false;
-  private readonly retries = new Set<ReturnType<typeof setTimeout>>();
+  /** Events that could not be read, each with the timer of its next try. */
+  private readonly failed = new Map<WaitingEvent, ReturnType<typeof setTimeout>>();
 
   constructor(private readonly services: MessageNotifierServices) {}
 
@@ -95,10 +96,13 @@ export class MessageNotifier {
 
   /** A protected chat's new event: whether it is worth a notification is known only once it has been read. */
   protectedEvent(event: WaitingEvent): void {
-    const { waiting } = this;
-    waiting.push(event);
-    if (waiting.length > MAX_WAITING) waiting.splice(waiting.indexOf(this.mostDispensable()), 1);
+    this.waiting = [...this.waiting, event];
+    if (this.waiting.length > MAX_WAITING) this.remove(this.mostDispensable());
     if (!this.isReading) void this.readWaiting();
+  }
+
+  private remove(event: WaitingEvent): void {
+    this.waiting = this.waiting.filter((one) => one !== event);
   }
 
   /** The oldest event of the busiest chat, which may be muted: friends who write less are announced all the same. */
@@ -109,37 +113,47 @@ export class MessageNotifier {
     return events.toSorted((one, other) => countOf(other.chatId) - countOf(one.chatId))[0]!;
   }
 
+  /** The user has read the chat, here or elsewhere: what could not be announced in time is no longer new. */
+  chatRead(chatId: string): void {
+    this.drop((event) => event.chatId === chatId && event.failures !== undefined);
+  }
+
   /** Drops the notifications that have not been shown yet. */
   clear(): void {
-    this.waiting.length = 0;
-    for (const retry of this.retries) clearTimeout(retry);
-    this.retries.clear();
+    this.drop(() => true);
+  }
+
+  private drop(isMeant: (event: WaitingEvent) => boolean): void {
+    this.waiting = this.waiting.filter((event) => !isMeant(event));
+    for (const [event, timer] of this.failed) {
+      if (!isMeant(event)) continue;
+      clearTimeout(timer);
+      this.failed.delete(event);
+    }
   }
 
   private async readWaiting(): Promise<void> {
     this.isReading = true;
     for (let event = this.waiting[0]; event; event = this.waiting[0]) {
-      const isRead = await this.readEvent(event).then(
-        () => true,
-        () => false,
-      );
-      const place = this.waiting.indexOf(event);
-      if (place < 0) continue;
-      this.waiting.splice(place, 1);
-      if (!isRead) this.askAgain(event);
+      try {
+        await this.readEvent(event);
+      } catch {
+        // An answer may have been lost; meanwhile the others are announced.
+        if (this.waiting.includes(event)) this.tryLater(event);
+      }
+      this.remove(event);
     }
     this.isReading = false;
   }
 
-  /** An answer may have been lost; meanwhile the others are announced. */
-  private askAgain(event: WaitingEvent): void {
-    const failures = (event.failures ?? 0) + 1;
-    if (failures === MOST_TRIES) return;
-    const retry = setTimeout(() => {
-      this.retries.delete(retry);
-      this.protectedEvent({ ...event, failures });
-    }, ASK_AGAIN_MS);
-    this.retries.add(retry);
+  private tryLater(event: WaitingEvent): void {
+    event.failures = (event.failures ?? 0) + 1;
+    if (event.failures === MOST_TRIES) return;
+    const timer = setTimeout(() => {
+      this.failed.delete(event);
+      this.protectedEvent(event);
+    }, TRY_AGAIN_MS);
+    this.failed.set(event, timer);
   }
 
   private async readEvent(event: WaitingEvent): Promise<void> {

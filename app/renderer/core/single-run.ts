@@ -3,8 +3,8 @@ export class SingleRun {
   private running: Promise<void> | null = null;
   private next: Promise<void> | null = null;
 
-  /** How many have begun. */
-  runs = 0;
+  /** How many runs have begun. */
+  count = 0;
 
   constructor(private readonly task: () => Promise<void>) {}
 
@@ -20,7 +20,7 @@ export class SingleRun {
     return this.next;
   }
 
-  /** The end of the current run, if there is one. */
+  /** Resolves after the current run; at once without one. */
   async settled(): Promise<void> {
     await this.running;
   }
@@ -31,7 +31,7 @@ export class SingleRun {
   }
 
   private begin(): Promise<void> {
-    this.runs += 1;
+    this.count += 1;
     this.running = this.task().finally(() => {
       this.running = null;
     });

@@ -116,16 +116,15 @@ export abstract class ShownConversation {
     return this.isNeeded ? this.reading.run() : Promise.resolve();
   }
 
-  /** Counts them from the first one on. For `refreshUnlessRead`, it stands for this moment. */
-  get readings(): number {
-    return this.reading.runs;
-  }
-
-  /** Reads the chat again, unless another reading has begun since then and did not fail. */
-  async refreshUnlessRead(readings: number): Promise<void> {
-    const isRead = this.readings > readings;
-    if (isRead) await this.reading.settled();
-    if (!isRead || this.hasReadingFailed) await this.refresh();
+  /** Returns a function that reads a shown chat again, unless another reading has begun meanwhile and did not fail. */
+  refreshLater(): () => Promise<void> {
+    const { count } = this.reading;
+    return async () => {
+      if (!this.isShown) return;
+      const isRead = this.reading.count > count;
+      if (isRead) await this.reading.settled();
+      if (!isRead || this.hasReadingFailed) await this.refresh();
+    };
   }
 
   /** False when a message that the service has taken is missing because the chat could not be read. */
