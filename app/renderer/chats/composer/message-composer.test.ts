@@ -166,6 +166,39 @@ test('an edit keeps the unsent text, is saved once, and its failure loses nothin
   expect(state().composerError).toContain('только у сообщения с вложением');
 });
 
+test('whoever leaves an edit that is not answered yet writes on; further edits wait for it, and its failure is told', async () => {
+  const { calls, call } = held<{ editedAt: string }>();
+  const failures: unknown[] = [];
+  const messages = { ...noMessages, showActionError: (title: string) => failures.push(title) };
+  const window = await open({ messages, chatsApi: { editMessage: call } as never });
+  const composer = window.composer(PLAIN);
+  const state = () => composer.state.getState();
+  const edit = async (text: string) => {
+    composer.startEdit(own);
+    window.write(PLAIN, text);
+    void composer.submit();
+    await pause();
+  };
+  await edit('опечатка');
+  composer.cancelEdit();
+  window.write(PLAIN, 'дальше');
+  await composer.submit();
+  await pause();
+  expect(service.messages.map(({ text }) => text)).toEqual(['дальше']);
+
+  // The older text must not arrive last.
+  await edit('опечатки');
+  expect([calls.length, state().sending]).toEqual([1, true]);
+  calls[0]!.reject(new ApiError('x', 500));
+  await pause();
+  expect(failures).toEqual(['Не удалось сохранить изменения']);
+  expect(state()).toMatchObject({ sending: true, text: 'опечатки', composerError: null });
+  calls[1]!.resolve({ editedAt: '2026-01-01T00:00:00.000Z' });
+  await pause();
+  expect(calls.map(({ args }) => args[2])).toEqual(['опечатка', 'опечатки']);
+  expect(state()).toMatchObject({ sending: false, text: '', editingMessageId: null });
+});
+
 test('files of a protected chat go out once, with their caption, wherever the user is meanwhile', async () => {
   const { calls, call } = held<string>();
   const sendAttachments = call as ProtectedChats['sendAttachments'];
@@ -541,6 +574,31 @@ test('voice notes go out one after the other; a failed one is repeated without a
   expect(sent[0]).toMatchObject([PLAIN, undefined, { clientMessageId: first!.id, attachmentIds: ['1'] }]);
 });
 
+test.each([PLAIN, SAFE])('a voice note is in view until its chat shows the message: %s', async (chat) => {
+  const shown: string[] = [];
+  const show = async (id: string) => {
+    expect(window.composer(chat).state.getState().voiceNotes).toHaveLength(1);
+    shown.push(id);
+  };
+  const messages = {
+    ...noMessages,
+    readStored: () => show('stored'),
+    showSent: ({ messageId }: { messageId: string }) => void show(messageId),
+  };
+  const window = await open({
+    messages,
+    chatsApi: {
+      uploadAttachment: async () => ({ attachment: { id: 'a1' } }),
+      sendMessage: async () => ({ messageId: 'answered' }),
+    } as unknown as ChatsClient,
+    protectedChats: { sendAttachments: async () => '' },
+  });
+  window.composer(chat).sendVoiceNote({ file: picture('голос.ogg'), duration: 1, waveform: [1] });
+  await pause();
+  expect(shown).toEqual([chat === PLAIN ? 'answered' : 'stored']);
+  expect(window.composer(chat).state.getState().voiceNotes).toEqual([]);
+});
+
 test('a voice note that failed yesterday is uploaded again, since the service has forgotten its file', async () => {
   const stored = new Set<string>();
   const sent: string[][] = [];
@@ -774,4 +832,16 @@ test('a reply to a message that is deleted is dropped, also after an edit', asyn
   composer.startReply('m2', quote);
   window.writing.composers.messageDeleted(PLAIN, 'm2');
   expect(composer.state.getState()).toMatchObject({ text: 'завтра', reply: null });
+});
+
+test('a reply that is chosen during an edit is for what is written after it', async () => {
+  const window = await open();
+  const composer = window.composer(PLAIN);
+  window.write(PLAIN, 'завтра');
+  composer.startEdit(own);
+  composer.startReply('m2', { id: 'm2', senderId: 'boris', text: 'когда?', isDeleted: false });
+  expect(composer.state.getState()).toMatchObject({ text: 'опечатко', reply: { messageId: 'm2' } });
+  composer.cancelEdit();
+  await pause();
+  expect(composer.state.getState()).toMatchObject({ text: 'завтра', reply: { messageId: 'm2' } });
 });

@@ -33,6 +33,7 @@ import { UnsentVoiceNotes, type VoiceNoteServices } from './unsent-voice-notes';
 const CANCEL_AGAIN_MS = 250;
 
 const textTooLongText = `Текст слишком длинный: в одном сообщении помещается ${MAX_MESSAGE_LENGTH.toLocaleString('ru')} знаков.`;
+const notSavedText = 'Не удалось сохранить изменения';
 const textNeededText = 'Текст можно очистить только у сообщения с вложением';
 
 /** What a composer does to the messages that are shown. */
@@ -43,8 +44,10 @@ export interface ShownMessages extends EditableMessages {
   noteCancellation(): void;
   /** Resolves once a protected chat shows what this device has just sent. */
   readStored(): Promise<void>;
-  /** False when a message that the service has taken is missing because the chat could not be read. */
-  awaitSent(messageId: string): Promise<boolean>;
+  /** Shows a message of a plain chat as the service has returned it. */
+  showSent(answer: { messageId: string }): void;
+  /** Tells of a failure above the text field. */
+  showActionError(title: string, error: unknown): void;
 }
 
 export interface ComposerServices extends AttachmentServices, VoiceNoteServices, EditServices {
@@ -393,10 +396,10 @@ export class MessageComposer implements Composer, DraftFollower {
 
   cancelEdit(): void {
     if (!this.edit) return;
-    const { written, isSaving } = this.edit;
+    const { written } = this.edit;
     this.edit = null;
-    const isLeft = isSaving && { sending: false };
-    this.state.setState({ ...written, ...isLeft, editingMessageId: null, composerError: null });
+    // It may still be on its way.
+    this.state.setState({ ...written, editingMessageId: null, composerError: null, sending: false });
     // Another device may have changed the draft meanwhile.
     this.draftChanged();
   }
@@ -434,8 +437,11 @@ export class MessageComposer implements Composer, DraftFollower {
       // What was typed meanwhile is not saved yet.
       if (this.edit === edit && this.written.text === written.text) this.cancelEdit();
     } catch (error) {
-      const composerError = `Не удалось сохранить изменения. ${userErrorMessage(error)}`;
-      if (this.edit === edit) this.state.setState({ composerError });
+      if (this.edit === edit) {
+        this.state.setState({ composerError: `${notSavedText}. ${userErrorMessage(error)}` });
+      } else {
+        this.services.messages(chatId).showActionError(notSavedText, error);
+      }
     } finally {
       edit.isSaving = false;
       if (this.edit === edit) this.state.setState({ sending: false });

@@ -20,20 +20,15 @@ export interface VoiceNoteServices {
   messages(chatId: string): {
     /** Resolves once a protected chat shows what this device has just sent. */
     readStored(): Promise<void>;
-    /** False when the message is missing because the chat could not be read. */
-    awaitSent(messageId: string): Promise<boolean>;
+    /** Shows a message of a plain chat as the service has returned it. */
+    showSent(answer: { messageId: string }): void;
   };
 }
-
-/** A chat that can't be read just then is asked again after this time. */
-const LOOK_MS = 5_000;
 
 interface Entry extends UnsentVoiceNote {
   readonly reply?: { readonly messageId: string; readonly quote: unknown };
   /** The uploaded file's id, so that a retry doesn't upload it again. */
   attachmentId?: string;
-  /** The service has the message. */
-  isOut?: true;
 }
 
 /** The voice notes of one chat on their way out, one after the other in the order of recording. */
@@ -99,31 +94,20 @@ export class UnsentVoiceNotes {
 
   private async sendAll(): Promise<void> {
     for (;;) {
-      const next = this.entries.find(({ sending, isOut }) => sending && !isOut);
+      const next = this.entries.find(({ sending }) => sending);
       if (!next) return;
       try {
-        const messageId = await this.sendOne(next);
-        this.update(next.id, { isOut: true });
-        void this.letGo(next.id, messageId);
+        await this.sendOne(next);
+        this.set(this.entries.filter(({ id }) => id !== next.id));
+        this.services.refreshChat(this.chatId);
       } catch (error) {
         this.update(next.id, { sending: false, error: userErrorMessage(error) });
       }
     }
   }
 
-  /** The message must not seem lost before its chat shows it. */
-  private async letGo(id: string, messageId: string): Promise<void> {
-    const messages = this.services.messages(this.chatId);
-    await messages.readStored();
-    while (this.entries.some((entry) => entry.id === id) && !(await messages.awaitSent(messageId))) {
-      await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
-    }
-    this.set(this.entries.filter((entry) => entry.id !== id));
-    this.services.refreshChat(this.chatId);
-  }
-
-  /** Returns the id of the message. */
-  private async sendOne(entry: Entry): Promise<string> {
+  /** Resolves once the chat shows the message, so that it never seems lost. */
+  private async sendOne(entry: Entry): Promise<void> {
     const { modes, protectedChats, userId } = this.services;
     const mode = await modes.cryptoMode(this.chatId);
     if (mode === 'legacy_plain') return this.sendPlain(entry);
@@ -133,13 +117,14 @@ export class UnsentVoiceNotes {
     try {
       const item = { ...note, displayMode: 'media', kind: 'voice' } as const;
       const messageData = { linkPreviewDisabled: false, ...(reply && { reply }) };
-      return await protectedChats.sendAttachments(this.chatId, '', [item], { messageId: id, messageData });
+      await protectedChats.sendAttachments(this.chatId, '', [item], { messageId: id, messageData });
+      await this.services.messages(this.chatId).readStored();
     } finally {
       endActivity();
     }
   }
 
-  private async sendPlain(entry: Entry): Promise<string> {
+  private async sendPlain(entry: Entry): Promise<void> {
     const { id, note, reply, attachmentId } = entry;
     const { chatsApi, uploadPart } = this.services;
     const { file, duration, waveform } = note;
@@ -153,19 +138,19 @@ export class UnsentVoiceNotes {
       this.update(id, { attachmentId: uploadedId });
     }
     try {
-      const { messageId } = await chatsApi.sendMessage(this.chatId, undefined, {
+      const answer = await chatsApi.sendMessage(this.chatId, undefined, {
         clientMessageId: id,
         contentFormat: 'plain',
         linkPreviewDisabled: false,
         replyToMessageId: reply?.messageId,
         attachmentIds: [uploadedId],
       });
-      return messageId;
+      this.services.messages(this.chatId).showSent(answer);
     } catch (error) {
       // The service forgets a file that no message has used for a day.
       const isForgotten = !!attachmentId && error instanceof ApiError && error.status === 400;
       if (!isForgotten) throw error;
-      return this.sendPlain({ ...entry, attachmentId: undefined });
+      await this.sendPlain({ ...entry, attachmentId: undefined });
     }
   }
 }

@@ -3,7 +3,7 @@ import { readAnswer, record } from '@nadri/api-client/reading';
 import { isMissedIncomingCall } from '@nadri/shared/calls/call-record';
 import { recentReactions } from '../../content/emoji/recent-emojis';
 import type { Message } from '../../content/message';
-import { pinnedMessage } from '../../content/plain-messages';
+import { pinnedMessage, readPlainMessage } from '../../content/plain-messages';
 import { alreadySentText, historyGoneText, protectedTargetText } from '../../core/user-error-message';
 import type { MessageActionKind } from '../../e2ee/actions';
 import { isCryptoNetworkError, isOnItsWay } from '../../e2ee/transport-errors';
@@ -41,6 +41,12 @@ export class AccountConversation extends ShownConversation implements Conversati
     if (this.isNeeded && this.history instanceof ProtectedHistory) {
       await this.history.readLocal().catch(() => this.refresh());
     }
+  }
+
+  /** Its event may come late, or never. */
+  showSent(answer: { messageId: string }): void {
+    const message = readPlainMessage(answer, answer.messageId);
+    if (message) this.plain?.add(message);
   }
 
   /** This device repeats an interrupted action itself: resolves once nothing of the chat is on its way any more. */
@@ -206,8 +212,9 @@ export class AccountConversation extends ShownConversation implements Conversati
       this.showErrorUntil(() => isPinnedNow() !== isPinned, PINS_FAILED_TEXT, error);
     } finally {
       this.changingPins.delete(id);
-      if (this.state.getState().pinBusyMessageId === messageId)
+      if (this.state.getState().pinBusyMessageId === messageId) {
         this.state.setState({ pinBusyMessageId: null });
+      }
     }
   }
 

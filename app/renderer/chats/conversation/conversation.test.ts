@@ -75,6 +75,17 @@ test('an own message is awaited for as long as its chat cannot be read, but not 
   expect(await conversation.awaitSent('deleted')).toBe(true);
 });
 
+test('a message that was just sent is shown without its event or a page, and hides no gap before it', async () => {
+  const { service, conversation } = await openPlain(20);
+  await conversation.load();
+  // The connection has broken without anybody noticing.
+  service.records.push(...minutes(21, 140).map((minute) => record(minute)));
+  conversation.showSent({ messageId: 'm140', ...record(140) });
+  expect(ids(conversation)).toEqual([...minutes(1, 20), 140]);
+  await conversation.refresh();
+  expect(conversation.state.getState().historyGaps).toEqual([{ before: timeOf(91), until: timeOf(20) }]);
+});
+
 test('a user who reads far back keeps the place when the newest page is read again', async () => {
   const { service, conversation } = await openPlain(200);
   await conversation.load();
@@ -235,6 +246,16 @@ test('a chat that becomes protected while its plain page loads shows nothing of 
   arrive(conversation, 4);
   await conversation.load();
   expect(ids(conversation)).toEqual([9]);
+});
+
+test('a chat that is opened before the list opens with it, though the service leaves the question about it unanswered', async () => {
+  const service = new PlayedService(listed('chat', 'e2ee_required'));
+  service.history = minutes(1, 3).map((minute) => row(minute));
+  service.chatsApi.getChat.mockReturnValue(new Promise(() => {}));
+  const conversation = new AccountConversation('chat', service.services);
+  conversation.show();
+  await service.list.refresh();
+  await vi.waitFor(() => expect(ids(conversation)).toEqual([1, 2, 3]));
 });
 
 test('a chat that was opened before the saved ones are known is read with them', async () => {
@@ -465,4 +486,21 @@ test('a message that is unpinned while the pins are read stays unpinned', async 
   });
   await conversation.readPins();
   expect(conversation.state.getState().pinnedMessages).toEqual([]);
+});
+
+test('two messages are unpinned one right after the other', async () => {
+  const service = new PlayedService(listed('chat', 'e2ee_required'));
+  service.history = minutes(1, 2).map((minute) =>
+    row(minute, { pinned: { userId: 'other', createdAt: timeOf(minute) } }),
+  );
+  const conversation = await service.open('chat');
+  conversation.show();
+  await conversation.load();
+  const { action } = service.protectedChats;
+  await Promise.all(['m1', 'm2', 'm2'].map((id) => conversation.togglePin(id)));
+  expect(action.mock.calls.map((call: unknown[]) => call.slice(1, 3))).toEqual([
+    ['unpin', 'm1'],
+    ['unpin', 'm2'],
+  ]);
+  expect(conversation.state.getState().pinBusyMessageId).toBeNull();
 });

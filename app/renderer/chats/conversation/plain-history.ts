@@ -97,6 +97,11 @@ export class PlainHistory extends History {
   receive(message: Message): void {
     const isNext = this.completeUntil !== null && message.createdAt > this.completeUntil;
     if (this.isFollowing && isNext) this.completeUntil = message.createdAt;
+    this.add(message);
+  }
+
+  /** A message of which nothing is known but that it exists: others may be missing before it. */
+  add(message: Message): void {
     this.update({}, mergeMessages(this.messages, [message]));
   }
 

@@ -32,7 +32,8 @@ export const noMessages: ShownMessages = {
   scrollToLatest: () => {},
   noteCancellation: () => {},
   readStored: async () => {},
-  awaitSent: async () => true,
+  showSent: () => {},
+  showActionError: () => {},
 };
 
 interface PlayedWindowOptions {
