@@ -16,7 +16,7 @@ test.each([
     'the middle button was clicked',
     (list: HTMLElement) => {
       fireEvent.pointerDown(list, { button: 1 });
-      fireEvent.pointerUp(list, { button: 1 });
+      fireEvent.pointerUp(window, { button: 1 });
     },
     700,
   ],
