@@ -35,8 +35,8 @@ const openChat = (name: string) =>
 /** How many steps "back" has before it leaves the application. */
 const steps = (tab = page) => tab.evaluate(() => history.state?.nadriNavigation?.index);
 
-/** Makes a plain group with one picture in it. */
-async function sharePicture(title: string): Promise<void> {
+/** Makes a plain group with one picture in it, and returns its id. */
+async function sharePicture(title: string): Promise<string> {
   const group = { title, participantIds: [], cryptoMode: 'legacy_plain' };
   const { chatId } = (await anna.post('/chats/group', group)).body;
   const view = {
@@ -52,6 +52,7 @@ async function sharePicture(title: string): Promise<void> {
   const { attachment } = (await anna.post(`/chats/${chatId}/attachments`, form)).body;
   const message = { attachmentIds: [attachment.id], clientMessageId: crypto.randomUUID() };
   await anna.post(`/chats/${chatId}/messages`, message);
+  return chatId;
 }
 
 /** From the left edge, with a finger whose movement the browser may take for scrolling. */
@@ -114,7 +115,7 @@ it('leads on a phone from the newest layer to the list, however the user goes ba
   await link.goBack();
   await link.getByRole('button', { name: 'Открыть настройки' }).waitFor();
 
-  await sharePicture('Озеро');
+  const lakeId = await sharePicture('Озеро');
   await page.bringToFront();
   await entry('Озеро').click();
   const shared = page.getByRole('button', { name: 'Открыть медиа, файлы и ссылки чата' });
@@ -132,15 +133,15 @@ it('leads on a phone from the newest layer to the list, however the user goes ba
   await shared.click();
   await page.getByRole('tab', { name: 'Файлы', selected: true }).waitFor();
 
-  // The keyboard goes on at the chat that was left, also far down the list.
+  // The keyboard goes on at the chat that was left, also far down the list. Its ends are always there.
   for (let number = 1; number <= 50; number++) {
     await anna.post('/chats/group', { title: `Чат ${number}`, participantIds: [] });
   }
   await link.bringToFront();
-  await link.goto(address);
+  await link.goto(`${service.origin}/?chat=${lakeId}`);
   await link.getByRole('button', { name: 'Вернуться к списку чатов' }).click();
   const focused = () => link.evaluate(() => document.activeElement?.getAttribute('aria-label'));
-  await expect.poll(focused).toMatch(/^Дача/);
+  await expect.poll(focused).toMatch(/^Озеро/);
 });
 
 it('leads from a profile that a link opens late back to the settings under it', async () => {
