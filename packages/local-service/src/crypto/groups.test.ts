@@ -348,6 +348,24 @@ describe('members', () => {
     expect((await stranger.client.get(`${own.path}/rosters`)).status).toBe(404);
   });
 
+  it('have another mark to look after for each one who leaves, and the first one again when all are out', async () => {
+    const vera = await newDevice();
+    const chatId = await createGroupChat(boris, vera);
+    const own = inChat(anna, chatId);
+    await own.begin();
+    const mark = async () => (await anna.get('/crypto/recovery/chats')).body[0].upkeepMark;
+    const marks: string[] = [];
+    for (const device of [boris, vera]) await own.admit(device);
+    const before = await mark();
+    for (const device of [boris, vera]) {
+      await device.client.post(`/chats/${chatId}/leave`);
+      marks.push(await mark());
+      await own.remove(device);
+    }
+    expect(new Set([before, ...marks]).size).toBe(3);
+    expect(await mark()).toBe(before);
+  });
+
   it('brings a device back with a new welcome, whatever is repeated on the way', async () => {
     const { own } = await protectDirectChat(anna, boris);
     const listed = async () => (await boris.get('/crypto/welcomes')).body;

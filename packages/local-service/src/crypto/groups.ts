@@ -145,12 +145,16 @@ export class Groups {
     return Object.fromEntries(versions.filter(([, version]) => isComplete || version > 0));
   }
 
-  /** Whether the group still has a member who no longer belongs there. */
-  needsRekey(key: string): boolean {
+  /** Members who no longer belong in the group. */
+  membersToRemove(key: string): GroupMember[] {
     const readers = new Set(this.readers(key));
-    return this.members(key).some(
+    return this.members(key).filter(
       ({ deviceId, userId }) => !readers.has(userId) || this.rosters.device(deviceId)?.status !== 'active',
     );
+  }
+
+  needsRekey(key: string): boolean {
+    return this.membersToRemove(key).length > 0;
   }
 
   hasActiveMember(key: string): boolean {

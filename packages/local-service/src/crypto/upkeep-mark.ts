@@ -26,7 +26,7 @@ export class UpkeepMarks {
       this.states.hasExpiredLeaf(member) ||
       this.rosters.device(member.deviceId)?.publicKey !== member.publicKey;
     const state = [
-      this.groups.needsRekey(key),
+      this.groups.membersToRemove(key).map(({ deviceId }) => deviceId),
       joinable.sort(),
       members.filter(isOutdated).map(({ deviceId }) => deviceId),
       this.admissions.list(key).map(({ signature }) => signature),
