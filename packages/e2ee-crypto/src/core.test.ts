@@ -42,6 +42,15 @@ describe('signing keys', () => {
     expect((await device.run('key_package_refs')).refs).toEqual([]);
   });
 
+  it('signs several texts at once as each by itself', async () => {
+    const device = await TestDevice.create('laptop');
+    const texts = ['bmFkcmk=', 'YQ=='];
+    const alone = await Promise.all(texts.map((bytes) => device.run('sign', { bytes })));
+    const { signatures } = await device.run('sign', { bytes: texts });
+    expect(signatures).toEqual(alone.map(({ signature }) => signature));
+    await expect(device.run('sign', { bytes: [1] })).rejects.toThrow();
+  });
+
   it('brings a changed key into a group with the next update, also after the old one is retired', async () => {
     const [first, second, third] = (await sharedGroup(chatId, ['a', 'b', 'c'])) as [
       TestDevice,
