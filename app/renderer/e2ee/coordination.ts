@@ -1,5 +1,7 @@
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
+import type { ChatRoster } from './chat-records';
 import { CheckedAnswers } from './checked-answers';
+import type { ContactObservation } from './groups/reset-admissions';
 import type { OrderlyGroups } from './orderly-groups';
 import type { Flight, Queue } from './queues';
 
@@ -64,6 +66,8 @@ export class CryptoCoordination {
   /** By account: this device. */
   readonly deviceIds = new Map<string, string>();
   readonly checkedAnswers = new CheckedAnswers();
+  /** What the store has found in rosters that are still the same: it need not get them again. */
+  readonly observations = new WeakMap<readonly ChatRoster[], { mark: string; all: ContactObservation[] }>();
   /** By device. */
   readonly orderlyGroups = new Map<string, OrderlyGroups>();
 

@@ -176,8 +176,8 @@ export class DeviceLink extends AnswerMemory {
     }
   }
 
-  private markContact({ targetUserId, currentFingerprint, status, revision }: ContactView): void {
-    this.mark(`contact:${targetUserId}`, JSON.stringify([currentFingerprint, status, revision]));
+  markContact({ targetUserId, currentFingerprint, status, revision }: ContactView): void {
+    this.mark(`contact:${targetUserId}`, `${currentFingerprint} ${status} ${revision}`);
   }
 
   private mark(key: string, value: string): void {

@@ -158,12 +158,22 @@ export class Rosters {
     }
   }
 
-  /** In one step of the store: a channel may have hundreds of participants, who are all looked at before each message. */
+  /**
+   * In one step of the store: a channel may have hundreds of participants, who are all looked at before each message. As long as
+   * the service says that they are unchanged, the store need not get them again.
+   */
   private async observeAll(rosters: readonly ChatRoster[]): Promise<ContactObservation[]> {
-    const { observed } = await this.link.store.contact_observe_all({ rosters });
+    const { store, coordination } = this.link;
+    const earlier = coordination.observations.get(rosters);
+    if (earlier && (await store.contact_observe_mark()).mark === earlier.mark) {
+      for (const one of earlier.all) this.link.markContact(one);
+      return earlier.all;
+    }
+    const { observed, mark } = await store.contact_observe_all({ rosters });
     const all: ContactObservation[] = [];
     for (const [index, roster] of rosters.entries())
       all.push(observed[index] ?? (await this.observe(roster)));
+    if (!observed.includes(null)) coordination.observations.set(rosters, { mark, all });
     this.link.keepChecked(rosters);
     return all;
   }

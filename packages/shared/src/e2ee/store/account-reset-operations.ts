@@ -2,6 +2,7 @@ import { observeContact } from '../contact-trust';
 import type { AccountResetState, CryptoRecord } from '../crypto-record';
 import { type DeviceRoster, verifyRoster } from '../roster-trust';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
+import { without } from './record-copy';
 import type { StoreResult } from './store-operations';
 
 /** What the account loses together with its old identity. */
@@ -36,8 +37,6 @@ const OLD_IDENTITY_FIELDS = [
   'restoredTransfer',
   'ownBootstrap',
 ] as const satisfies readonly (keyof CryptoRecord)[];
-
-const OBSERVATION_FIELDS = ['trustedRosters', 'contactIdentityCheckpoints', 'identityCandidates'] as const;
 
 function requireReset({ accountReset }: CryptoRecord, operationId: unknown): AccountResetState {
   if (!accountReset || accountReset.operationId !== operationId) {
@@ -76,7 +75,9 @@ async function acknowledgeReset({
     throw new Error('SECURITY_RESET_IDENTITY');
   }
   for (const field of OLD_IDENTITY_FIELDS) delete record[field];
-  for (const field of OBSERVATION_FIELDS) delete record[field]?.[userId];
+  record.trustedRosters = without(record.trustedRosters, userId);
+  record.contactIdentityCheckpoints = without(record.contactIdentityCheckpoints, userId);
+  record.identityCandidates = without(record.identityCandidates, userId);
   await observeContact(record, roster, userId);
   record.state = identity.state;
   reset.receipt = receipt;

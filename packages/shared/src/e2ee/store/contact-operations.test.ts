@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import type { CryptoRecord } from '../crypto-record';
 import { TestAccount } from '../roster-fixture';
+import { workingCopy } from './record-copy';
 import { TestRecord } from './record-fixture';
 import { TestStore } from './store-fixture';
 
@@ -151,4 +153,23 @@ test('who is known already is looked at without a look at all other contacts', a
   const { observed } = await store.run('contact_observe_all', { rosters: [friend.roster] });
   expect(observed).toHaveLength(1);
   expect(store.writes).toBe(1);
+});
+
+test('the mark of what was observed stays until the store knows anything else of a contact', async () => {
+  const store = new TestStore();
+  const [friend, other] = [new TestAccount(), new TestAccount()];
+  for (const account of [friend, other]) account.add();
+  const keep = async (change: Partial<CryptoRecord>) => {
+    store.record = { ...workingCopy(store.record), ...change };
+  };
+  const steps: [isSame: boolean, step: () => Promise<unknown>][] = [
+    [true, () => keep({ state: 'of another message' })],
+    [false, () => keep({ contactPins: { [friend.userId]: { revision: 1 } as never } })],
+    [false, () => store.run('contact_observe', { roster: other.roster })],
+  ];
+  for (const [isSame, step] of steps) {
+    const { mark } = await store.run('contact_observe_all', { rosters: [friend.roster] });
+    await step();
+    expect((await store.run('contact_observe_mark')).mark === mark).toBe(isSame);
+  }
 });

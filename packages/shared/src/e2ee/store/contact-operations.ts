@@ -3,7 +3,11 @@ import { type ContactPin, contactView, observeContact, safetyNumber } from '../c
 import type { CryptoRecord, OwnBootstrap } from '../crypto-record';
 import { type DeviceRoster, readVerifiedRoster, type VerifiedRoster } from '../roster-trust';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
+import { contactFields, without } from './record-copy';
 import type { ContactObservation, StoreResult } from './store-operations';
+
+/** By account. */
+const marks = new Map<string, { known: readonly unknown[]; mark: string }>();
 
 /** Rosters of the account and of a contact with that identity. */
 function safetyNumberOf({ userId, record }: HandoffCall, targetUserId: string, fingerprint: string) {
@@ -39,6 +43,16 @@ async function observe(
   return { checkpoint, ...contactView(record, roster.userId) };
 }
 
+/** Another one as soon as the account knows anything else of its contacts. */
+function markOf(userId: string, record: CryptoRecord): string {
+  const known = [record.ownBootstrap, ...contactFields(record)];
+  const last = marks.get(userId);
+  if (last && known.every((part, index) => part === last.known[index])) return last.mark;
+  const mark = crypto.randomUUID();
+  marks.set(userId, { known, mark });
+  return mark;
+}
+
 async function viewOf(call: HandoffCall, targetUserId: string): Promise<StoreResult<'contact_view'>> {
   const { userId, record } = call;
   const view = contactView(record, targetUserId);
@@ -66,8 +80,10 @@ export const contactOperations: HandoffFamily = {
         observed.push(null);
       }
     }
-    return { observed };
+    return { observed, mark: markOf(userId, record) };
   },
+
+  contact_observe_mark: ({ userId, record }) => ({ mark: markOf(userId, record) }),
 
   contact_view: (call) => viewOf(call, String(call.input.targetUserId)),
 
@@ -92,7 +108,7 @@ export const contactOperations: HandoffFamily = {
       throw new Error('CONTACT_VERIFICATION_STALE');
     }
     record.trustedRosters = { ...record.trustedRosters, [targetUserId]: fresh };
-    delete record.identityCandidates?.[targetUserId];
+    record.identityCandidates = without(record.identityCandidates, targetUserId);
     return { accepted: true, verified: false };
   },
 

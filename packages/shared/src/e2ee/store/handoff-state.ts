@@ -16,6 +16,7 @@ import { transferOperations } from './transfer-operations';
 export const handoffOps = [
   'contact_observe',
   'contact_observe_all',
+  'contact_observe_mark',
   'contact_view',
   'contact_views',
   'contact_accept_unverified',
@@ -91,6 +92,7 @@ export const handoffOps = [
 
 /** After these the record isn't stored, even if they changed it. */
 export const handoffReadOps = [
+  'contact_observe_mark',
   'contact_view',
   'contact_views',
   'contact_pins',
@@ -141,11 +143,3 @@ export async function handleHandoff(
   if (!handler) throw new Error('Invalid handoff operation');
   return handler({ userId, record, input, storage });
 }
-
-/** All that observing contacts may change. Where nothing is new, these are the same objects as before. */
-export const observedContactState = (record: CryptoRecord): readonly unknown[] => [
-  record.trustedRosters,
-  record.contactIdentityCheckpoints,
-  record.identityCandidates,
-  record.contactSecurityEvents,
-];

@@ -5,6 +5,7 @@ import { isLooseId } from '../identifiers';
 import type { ContentFormat, HistoryMessage } from '../message-actions';
 import type { RosterCheckpoint } from '../roster-trust';
 import { historyChanges } from './history-revisions';
+import { without } from './record-copy';
 import { RESET_ADMISSION_KEY } from './record-merge';
 import { requireAccepted, type StoreFamily } from './store-operation';
 import { releaseWithheld, withheldSince } from './withheld-messages';
@@ -154,8 +155,4 @@ function bindOwners(
     return { ...row, senderUserId: owner };
   });
   return isChanged ? { ...histories, [chatId]: rows } : histories;
-}
-
-function without<T>(map: Record<string, T> | undefined, key: string): Record<string, T> | undefined {
-  return map && Object.fromEntries(Object.entries(map).filter(([name]) => name !== key));
 }

@@ -1,5 +1,6 @@
 import type { CryptoRecord } from '../crypto-record';
 import { handleHandoff } from './handoff-state';
+import { freeze, workingCopy } from './record-copy';
 
 /** Stores a record as the real stores do: a failed operation doesn't change it. */
 export class TestRecord {
@@ -10,7 +11,7 @@ export class TestRecord {
 
   // biome-ignore lint/suspicious/noExplicitAny: the results differ from operation to operation
   async run(op: string, input: Record<string, unknown> = {}): Promise<any> {
-    const record = structuredClone(this.record);
+    const record = workingCopy(freeze(structuredClone(this.record)));
     const result = await handleHandoff(this.userId, record, op, structuredClone(input));
     this.record = JSON.parse(JSON.stringify(record));
     return result;

@@ -3,13 +3,14 @@ import type { CryptoRecord } from '../crypto-record';
 import { passedCoreOps, passToCore } from './core-operations';
 import { credentialOperations } from './credential-operations';
 import { reenroll } from './device-reenrollment';
-import { handleHandoff, handoffOps, handoffReadOps, observedContactState } from './handoff-state';
+import { handleHandoff, handoffOps, handoffReadOps } from './handoff-state';
 import { proveDevice, resetIdentityOperations } from './identity-operations';
 import { leftGroupOperations } from './left-groups';
 import { localOperations } from './local-operations';
 import { pendingCommitOperations } from './pending-commits';
 import { pendingSendOperations } from './pending-sends';
 import { receiveBatch } from './receive-batch';
+import { contactFields } from './record-copy';
 import { setAsideOperations } from './set-aside';
 import type { StoreCall, StoreOperation, StoreOutcome } from './store-operation';
 import type { StoreResult } from './store-operations';
@@ -99,6 +100,6 @@ async function handOff(op: string, call: RecordCall): Promise<StoreOutcome> {
 }
 
 function hasSameContacts(before: CryptoRecord, after: CryptoRecord): boolean {
-  const known = observedContactState(before);
-  return observedContactState(after).every((part, index) => part === known[index]);
+  const known = contactFields(before);
+  return contactFields(after).every((field, index) => field === known[index]);
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { CryptoRecord } from '../crypto-record';
 import type { ApplicationPayload } from '../message-actions';
+import { workingCopy } from './record-copy';
 import { runRecordOperation } from './record-operations';
 import type { CoreReply, CoreRequest } from './store-operation';
 
@@ -40,7 +41,7 @@ export class TestStore {
       record: deepFreeze(this.record),
       input,
       callCore: this.callCore,
-      openRecord: () => structuredClone(this.record),
+      openRecord: () => workingCopy(this.record),
       storage: { put: missing, get: missing, remove: missing },
     };
     const { result, next } = await runRecordOperation(op, call);

@@ -477,7 +477,9 @@ export interface StoreOperations {
   /** In one step. Null stands for what is refused: asked for alone, the store says why. */
   contact_observe_all(input: {
     rosters: readonly DeviceRoster[];
-  }): Promise<{ observed: (ContactObservation | null)[] }>;
+  }): Promise<{ observed: (ContactObservation | null)[]; mark: string }>;
+  /** As long as it is the mark that came with them, the same rosters would be observed as they were. */
+  contact_observe_mark(): Promise<{ mark: string }>;
   contact_view(input: { targetUserId: string }): Promise<ContactView & Partial<SafetyNumber>>;
   contact_views(input: {
     targetUserIds: readonly string[];
