@@ -49,6 +49,11 @@ export class ReactionProfileCache {
     entry.revision += 1;
   }
 
+  /** Without a request. */
+  known(userId: string): KnownProfile | undefined {
+    return this.entries.get(userId)?.profile;
+  }
+
   /** Never rejects: after a failure the profile known so far serves on. */
   read(userId: string): Promise<KnownProfile | null> {
     const entry = this.entryOf(userId);

@@ -153,3 +153,16 @@ test('who reacted is asked for again after 10 s, even if the service knew nobody
   await refresh();
   expect(nameOf('gleb')).toBe('Глеб');
 });
+
+test('a request without an answer keeps back no other name, and takes away none', async () => {
+  vi.useFakeTimers();
+  const getPublicProfile = vi.fn((_: string) => new Promise<KnownProfile>(() => {}));
+  getPublicProfile.mockResolvedValueOnce(profile('gleb', 'Глеб'));
+  const { nameOf } = inChat([likedByGleb, { senderId: 'olga' }], 'family', { getPublicProfile }, [anna]);
+  const wait = (seconds: number) => act(() => vi.advanceTimersByTimeAsync(seconds * 1000));
+  await wait(2);
+  expect(nameOf('gleb')).toBe('Глеб');
+  await wait(40);
+  expect(getPublicProfile).toHaveBeenCalledTimes(3);
+  expect(nameOf('gleb')).toBe('Глеб');
+});

@@ -2,6 +2,7 @@ import type { Reaction } from '@nadri/api-client';
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import type { Message } from '../content/message';
 import { isPageOnline } from '../core/page-environment';
+import { isOverSoon } from '../e2ee/queues';
 import { type KnownProfile, type PublicProfileClient, reactionProfilesOf } from './reaction-profile-cache';
 
 type ReactionUser = Reaction['users'][number];
@@ -53,20 +54,26 @@ export function useReactionProfiles(
     const cache = reactionProfilesOf(client, chatId);
     for (const seed of seeds) cache.seed(seed);
     let isCurrent = true;
-    const refresh = async () => {
-      if (!isPageOnline() || document.hidden) return;
-      const reading = [
-        ...authors.reacted.map((id) => cache.read(id)),
-        ...authors.left.map((id) => cache.readOnce(id)),
-      ];
-      const profiles = (await Promise.all(reading)).filter((one) => one !== null);
+    const show = () => {
       if (!isCurrent) return;
+      const profiles = [...authors.reacted, ...authors.left].flatMap((id) => cache.known(id) ?? []);
       // One change for all of them, and none when nobody changed. Nobody stays who is not asked for any more.
       setRead((before) => {
         const shown = before?.scope === scope ? before.profiles : NOTHING_READ;
         const isSame = shown.size === profiles.length && profiles.every((one) => shown.get(one.id) === one);
         return isSame ? before : { scope, profiles: new Map(profiles.map((one) => [one.id, one])) };
       });
+    };
+    const refresh = async () => {
+      if (!isPageOnline() || document.hidden) return;
+      const { reacted, left } = authors;
+      const reading = Promise.all([
+        ...reacted.map((id) => cache.read(id)),
+        ...left.map((id) => cache.readOnce(id)),
+      ]);
+      // A request may never be answered: the other names don't wait for it.
+      while (isCurrent && !(await isOverSoon(reading))) show();
+      show();
     };
     const refreshSoon = () => void refresh();
     refreshSoon();
