@@ -81,6 +81,7 @@ test.each<[string, Outcome[], string, boolean[]]>([
     REFUSED,
     [false, true],
   ],
+  ['a refusal without a repeated response', [[12, REFUSED], LOST], REFUSED, [false, true]],
   ['no connection', [[1, BROKEN]], BROKEN, [false]],
 ])('%s', async (_, outcomes, expected, isGivenUp) => {
   const connection = connectionWith(...outcomes);

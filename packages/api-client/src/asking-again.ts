@@ -27,8 +27,8 @@ export const askingAgain =
     const answered = await Promise.any(
       requests.map(async (request) => {
         const { status } = await request.response;
-        // An overloaded service may refuse one and answer the other.
-        if (status === 429 || status >= 500) throw new Error('Refused');
+        // An overloaded service may refuse the repeat and still answer the first.
+        if (request !== first && (status === 429 || status >= 500)) throw new Error('Refused');
         return request;
       }),
     ).catch(() => first);
