@@ -406,8 +406,10 @@ export class SessionController {
   };
 
   private async readUser(): Promise<void> {
-    const user = await this.view.account?.authApi.me().catch(() => null);
-    if (user) this.mergeUser(user);
+    const { account, currentUser } = this.view;
+    const user = await account?.authApi.me().catch(() => null);
+    // What has been saved meanwhile is newer.
+    if (user && this.view.currentUser === currentUser) this.mergeUser(user);
   }
 
   /** A record of somebody who has left meanwhile is dropped. */

@@ -222,6 +222,24 @@ it('shows the user under the new name, whether or not the saved profile contains
   await vi.waitFor(() => expect(session.getSnapshot().currentUser?.displayName).toBe('Аня'));
 });
 
+it('keeps what was saved while an older record of the user was on its way', async () => {
+  const { session, authApi } = controller(stored);
+  await session.handleAuthSuccess('access');
+  let answer = (_: object) => {};
+  authApi.me.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = resolve;
+    }),
+  );
+  session.updateUser({ id: 'anna', avatarUrl: '/old' } as OwnProfile);
+  authApi.me.mockResolvedValue({ ...anna, avatarUrl: '/new', displayName: 'Аня' });
+  session.updateUser({ id: 'anna', avatarUrl: '/new' } as OwnProfile);
+  await vi.waitFor(() => expect(session.getSnapshot().currentUser?.displayName).toBe('Аня'));
+  answer({ ...anna, avatarUrl: '/old', displayName: 'Анна' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(session.getSnapshot().currentUser).toMatchObject({ avatarUrl: '/new', displayName: 'Аня' });
+});
+
 it('restores the session when the service is back, also from the sign-in screen', async () => {
   const { refresher, services } = controller(stored);
   const session = new SessionController({
