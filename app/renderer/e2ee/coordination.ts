@@ -1,7 +1,7 @@
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
+import type { ContactObservation } from '@nadri/shared/e2ee/store/store-operations';
 import type { ChatRoster } from './chat-records';
 import { CheckedAnswers } from './checked-answers';
-import type { ContactObservation } from './groups/reset-admissions';
 import type { OrderlyGroups } from './orderly-groups';
 import type { Flight, Queue } from './queues';
 

@@ -1,13 +1,8 @@
-import type { ContactView } from '@nadri/shared/e2ee/contact-trust';
 import { verify25519 } from '@nadri/shared/e2ee/curve25519-compat';
 import { chatResetAdmissionText, type ResetAdmission } from '@nadri/shared/e2ee/device-trust-texts';
 import { unb64, utf8 } from '@nadri/shared/e2ee/encoding';
-import {
-  type RosterCheckpoint,
-  type RosterEvent,
-  rosterLeafCredentials,
-} from '@nadri/shared/e2ee/roster-trust';
-import type { GroupMemberKey } from '@nadri/shared/e2ee/store/store-operations';
+import { type RosterEvent, rosterLeafCredentials } from '@nadri/shared/e2ee/roster-trust';
+import type { ContactObservation, GroupMemberKey } from '@nadri/shared/e2ee/store/store-operations';
 import {
   activeDevices,
   type ChatRoster,
@@ -36,11 +31,6 @@ export interface GroupResetContext extends AdmissionAnswer {
   outside: Set<string>;
   /** Whose last reset has no admission on the service. */
   unsponsored: Set<string>;
-}
-
-/** What the store makes of a participant's roster. */
-export interface ContactObservation extends ContactView {
-  checkpoint: RosterCheckpoint;
 }
 
 interface Reset {

@@ -11,7 +11,7 @@ import {
   rosterEventText,
   rosterLeafCredentials,
 } from '@nadri/shared/e2ee/roster-trust';
-import type { AllowedDevices } from '@nadri/shared/e2ee/store/store-operations';
+import type { AllowedDevices, ContactObservation } from '@nadri/shared/e2ee/store/store-operations';
 import {
   activeDevices,
   type ChatRoster,
@@ -25,7 +25,7 @@ import { shareRun } from '../queues';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
 import { identityChanged, resetAdmissionRequired } from './conflicts';
 import type { Groups } from './groups';
-import type { ContactObservation, GroupResetContext, ResetAdmissions } from './reset-admissions';
+import type { GroupResetContext, ResetAdmissions } from './reset-admissions';
 
 /** How far a participant's identity is to be trusted. */
 export interface ContactState extends ContactView, Partial<SafetyNumber> {
