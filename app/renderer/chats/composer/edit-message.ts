@@ -24,13 +24,17 @@ export interface EditServices {
   refreshChat(chatId: string): void;
 }
 
-/** Shows the new text at once, and the old one again if the service refuses it. Returns the message with the new text. */
+/**
+ * Shows the new text at once, and the old one again if the service refuses it. The service gets it after the earlier
+ * edit. Returns the message with the new text.
+ */
 export async function editMessage(
   services: EditServices,
   chatId: string,
   message: Message,
   { text, mentions, linkPreviewDisabled }: ComposedText,
   contentFormat: ContentFormat,
+  earlier: Promise<unknown>,
 ): Promise<Message> {
   const id = message.serverId ?? message.id;
   const shown = services.messages(chatId);
@@ -39,6 +43,10 @@ export async function editMessage(
     displayText: text.slice(mention.start, mention.start + mention.length),
   }));
   const fields = { text, contentFormat, linkPreviewDisabled, isEdited: true, mentions: named };
+  const takeBack = shown.change(id, fields);
+  await earlier;
+  // If that one was refused, the change which was made on top of it is gone as well.
+  takeBack();
   const undo = shown.change(id, fields);
   const isCancelled = shown.watchCancellation();
   try {

@@ -2,6 +2,7 @@ import { ApiError, type ChatsClient } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Message } from '../../content/message';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
+import { PendingChanges } from '../conversation/shown-messages';
 import type { VoiceNote } from './composer';
 import { PlayedService } from './testing/played-service';
 import { noMessages, OTHER, PLAIN, PlayedWindow, SAFE } from './testing/played-window';
@@ -169,7 +170,13 @@ test('an edit keeps the unsent text, is saved once, and its failure loses nothin
 test('whoever leaves an edit that is not answered yet writes on; further edits wait for it, and its failure is told', async () => {
   const { calls, call } = held<{ editedAt: string }>();
   const failures: unknown[] = [];
-  const messages = { ...noMessages, showActionError: (title: string) => failures.push(title) };
+  const pending = new PendingChanges(() => {});
+  const shown = () => pending.apply([own])[0]!;
+  const messages = {
+    ...noMessages,
+    change: (_: string, fields: Partial<Message>) => pending.set(shown(), fields),
+    showActionError: (title: string) => failures.push(title),
+  };
   const window = await open({ messages, chatsApi: { editMessage: call } as never });
   const composer = window.composer(PLAIN);
   const state = () => composer.state.getState();
@@ -188,10 +195,11 @@ test('whoever leaves an edit that is not answered yet writes on; further edits w
 
   // The older text must not arrive last.
   await edit('опечатки');
-  expect([calls.length, state().sending]).toEqual([1, true]);
+  expect([calls.length, state().sending, shown().text]).toEqual([1, true, 'опечатки']);
   calls[0]!.reject(new ApiError('x', 500));
   await pause();
   expect(failures).toEqual(['Не удалось сохранить изменения']);
+  expect(shown().text).toBe('опечатки');
   expect(state()).toMatchObject({ sending: true, text: 'опечатки', composerError: null });
   calls[1]!.resolve({ editedAt: '2026-01-01T00:00:00.000Z' });
   await pause();

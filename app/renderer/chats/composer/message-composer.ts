@@ -429,9 +429,7 @@ export class MessageComposer implements Composer, DraftFollower {
     edit.isSaving = true;
     this.state.setState({ sending: true, composerError: null });
     try {
-      const save = this.lastSave.then(() =>
-        editMessage(this.services, chatId, message, composed, contentFormat),
-      );
+      const save = editMessage(this.services, chatId, message, composed, contentFormat, this.lastSave);
       this.lastSave = save.catch(() => {});
       edit.message = await save;
       // What was typed meanwhile is not saved yet.
