@@ -520,7 +520,8 @@ export class Communities implements AccountPart {
     this.changes.set(communityId, (this.changes.get(communityId) ?? 0) + 1);
   }
 
-  private fail(communityId: string, title: string, error: unknown): void {
+  /** Shows it over the channels, unless another community is open by then. */
+  fail(communityId: string, title: string, error: unknown): void {
     if (this.state.getState().selectedCommunityId === communityId) {
       this.state.setState({ actionError: { title, reason: userErrorMessage(error) } });
     }

@@ -1,5 +1,4 @@
 import { type FormEvent, useRef } from 'react';
-import { useAction } from '../../core/forms/use-action';
 import { useDraft } from '../../core/forms/use-draft';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
@@ -8,12 +7,13 @@ import { useCommunities } from '../communities-context';
 import type { CommunityDialogProps } from '../community-dialog';
 import styles from './administration.module.css';
 import { PermissionOverridesEditor } from './permission-overrides-editor';
+import { useSaving } from './use-saving';
 
 export function CategoryDialog({ community, dialog, onClose }: CommunityDialogProps<'category'>) {
   const communities = useCommunities();
   const category = community.categories.find(({ id }) => id === dialog.category?.id);
   const { fields, edit } = useDraft({ name: category?.name ?? '' });
-  const { busy, error, run } = useAction();
+  const { busy, error, run } = useSaving(community.id);
   const rights = useRef<() => Promise<void>>(null);
 
   const save = async () => {

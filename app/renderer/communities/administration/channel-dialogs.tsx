@@ -1,6 +1,5 @@
 import type { Community, CommunityChannel } from '@nadri/api-client';
 import { type FormEvent, type ReactNode, useRef, useState } from 'react';
-import { useAction } from '../../core/forms/use-action';
 import { useDraft } from '../../core/forms/use-draft';
 import { useIsLeft } from '../../core/forms/use-is-left';
 import { usePageActions } from '../../core/page-actions';
@@ -15,6 +14,7 @@ import type { CommunityDialogProps } from '../community-dialog';
 import { channelRowId } from '../sidebar/channel-row';
 import styles from './administration.module.css';
 import { PermissionOverridesEditor } from './permission-overrides-editor';
+import { useSaving } from './use-saving';
 
 const WITHOUT_CATEGORY = '__without_category__';
 
@@ -24,6 +24,7 @@ const types = [
 ] as const;
 
 interface ChannelFormProps {
+  communityId: string;
   title: string;
   hint: string;
   name: string;
@@ -40,6 +41,7 @@ interface ChannelFormProps {
 }
 
 function ChannelForm({
+  communityId,
   title,
   hint,
   name,
@@ -51,7 +53,7 @@ function ChannelForm({
   children,
   rights,
 }: ChannelFormProps) {
-  const { busy, error, run } = useAction();
+  const { busy, error, run } = useSaving(communityId);
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (name.trim() && (await run(onSave))) onClose();
@@ -134,6 +136,7 @@ export function NewChannelDialog({ community, dialog, onClose }: CommunityDialog
   };
   return (
     <ChannelForm
+      communityId={community.id}
       title="Создать канал"
       hint="Выберите тип канала и его место в структуре сообщества."
       saveLabel="Создать"
@@ -168,6 +171,7 @@ export function RenameChannelDialog({ community, dialog, onClose }: CommunityDia
   const { fields, edit } = useDraft({ name: channel.name });
   return (
     <ChannelForm
+      communityId={community.id}
       title="Переименовать канал"
       hint="Введите новое название канала."
       saveLabel="Сохранить"
@@ -205,6 +209,7 @@ export function ChannelDialog({ community, dialog, onClose }: CommunityDialogPro
   };
   return (
     <ChannelForm
+      communityId={community.id}
       title="Настройки канала"
       hint="Измените название, категорию или позицию канала."
       saveLabel="Сохранить"

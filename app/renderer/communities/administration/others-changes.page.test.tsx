@@ -95,12 +95,13 @@ const inPage = (content: ReactNode) => (
 );
 const press = (name: string) => act(async () => fireEvent.click(await screen.findByRole('button', { name })));
 
+const choose = async (rule: string) =>
+  fireEvent.click(within(await screen.findByLabelText('Правило: Просматривать канал')).getByText(rule));
+
 /** Closes a channel or category to all but one role, and leaves the saving to the button under the name. */
 async function closeToAllBut(dialog: ReactNode) {
   playHeights(() => 400);
   const page = render(inPage(dialog));
-  const choose = async (rule: string) =>
-    fireEvent.click(within(await screen.findByLabelText('Правило: Просматривать канал')).getByText(rule));
   await choose('Запретить');
   fireEvent.click(await screen.findByText('Помощники'));
   await choose('Разрешить');
@@ -146,6 +147,35 @@ it('closes a channel although its settings are left before the name has arrived'
       expect.objectContaining({ deny: ['VIEW_CHANNEL'] }),
     ]),
   );
+});
+
+it('tells somebody who has left the settings that the channel could not be closed', async () => {
+  await communities.refresh('club');
+  communities.open('club');
+  const page = await closeToAllBut(
+    <ChannelDialog community={club as never} dialog={{ channel } as never} onClose={() => {}} />,
+  );
+  sent.mockImplementation((_, { targetId }) => {
+    if (targetId === 'all') throw new UserError('Не вышло.');
+  });
+  fireEvent.click(screen.getByText('Сохранить'));
+  page.unmount();
+  await vi.waitFor(() =>
+    expect(communities.state.getState().actionError).toEqual({
+      title: 'Изменения не сохранены',
+      reason: 'Не вышло.',
+    }),
+  );
+});
+
+it('opens a channel only after those who are to be kept out can no longer come in', async () => {
+  playHeights(() => 400);
+  render(inPage(<PermissionOverridesEditor community={club as never} channel={channel as never} />));
+  await choose('Разрешить');
+  fireEvent.click(screen.getByText('Помощники'));
+  await choose('Запретить');
+  await press('Сохранить права');
+  expect(sent.mock.calls.map(([, { targetId }]) => targetId)).toEqual(['helpers', 'all']);
 });
 
 it('does not open a channel again that another admin has closed', async () => {

@@ -10,7 +10,6 @@ import { RefreshCw, Shield, UserRound } from 'lucide-react';
 import { type Ref, useCallback, useImperativeHandle, useMemo, useState } from 'react';
 import { Virtualizer } from 'virtua';
 import { useSignedIn } from '../../core/account-context';
-import { useAction } from '../../core/forms/use-action';
 import { useDraft } from '../../core/forms/use-draft';
 import { useLoaded } from '../../core/forms/use-loaded';
 import { UserError } from '../../core/user-error';
@@ -28,6 +27,7 @@ import {
   permissionSourceLabel,
 } from '../permission-texts';
 import styles from './permission-overrides-editor.module.css';
+import { useSaving } from './use-saving';
 
 interface OverrideTarget {
   readonly type: 'role' | 'member';
@@ -37,6 +37,8 @@ interface OverrideTarget {
   readonly color: string | null;
   /** Has all rights, whatever the rules. */
   readonly isOwner: boolean;
+  /** Its rules are also the user's. */
+  readonly isOwn: boolean;
 }
 
 type PermissionOverridesEditorProps = {
@@ -51,8 +53,12 @@ type PermissionOverridesEditorProps = {
 /** What the user has chosen and not saved yet. */
 type Choices = Partial<Record<CommunityPermission, Rule>>;
 
-const closes = ({ VIEW_CHANNEL = 'allow', MANAGE_CHANNELS = 'allow' }: Choices) =>
-  Number(VIEW_CHANNEL !== 'allow' || MANAGE_CHANNELS !== 'allow');
+/** Those who are to be kept out come first, and last what may keep out the user, who must get through to the end. */
+function savingOrder({ target, rules }: { target: OverrideTarget; rules: Choices }): number {
+  const { VIEW_CHANNEL = 'allow', MANAGE_CHANNELS = 'allow' } = rules;
+  if (target.isOwn && (VIEW_CHANNEL !== 'allow' || MANAGE_CHANNELS !== 'allow')) return 2;
+  return Object.values(rules).every((rule) => rule === 'deny') ? 0 : 1;
+}
 
 const overrideStateFor = (rule: PermissionOverride | undefined, permission: CommunityPermission): Rule => {
   if (rule?.allow.includes(permission)) return 'allow';
@@ -72,6 +78,7 @@ export function PermissionOverridesEditor({
   saveRights,
 }: PermissionOverridesEditorProps) {
   const { api } = useCommunities();
+  const { user } = useSignedIn();
   const { id: communityId, ownerId } = community;
   const channelId = channel?.id;
   const categoryId = category?.id;
@@ -107,13 +114,14 @@ export function PermissionOverridesEditor({
   const [selectedKey, setSelectedKey] = useState<string | null>(null);
   // By target: a channel is often closed to everybody and opened to a role at once.
   const { fields: choices, edit, saved } = useDraft<Record<string, Choices>>({});
-  const saving = useAction();
+  const saving = useSaving(communityId);
   const [query, setQuery] = useState('');
   /** The category whose rules the user was asked about. */
   const [syncedId, setSyncedId] = useState<string | null>(null);
 
   const targets = useMemo<OverrideTarget[]>(() => {
     if (!people) return [];
+    const ownRoles = people.members.find(({ userId }) => userId === user.id)?.roles ?? [];
     return [
       ...people.roles.map(({ id, name, color, isEveryone }) => ({
         type: 'role' as const,
@@ -122,6 +130,7 @@ export function PermissionOverridesEditor({
         description: isEveryone ? 'Все участники сообщества' : 'Роль сообщества',
         color,
         isOwner: false,
+        isOwn: isEveryone || ownRoles.some((role) => role.id === id),
       })),
       ...people.members.map(({ userId, displayName }) => ({
         type: 'member' as const,
@@ -130,9 +139,10 @@ export function PermissionOverridesEditor({
         description: userId === ownerId ? 'Владелец сообщества' : 'Индивидуальные права',
         color: null,
         isOwner: userId === ownerId,
+        isOwn: userId === user.id,
       })),
     ];
-  }, [people, ownerId]);
+  }, [people, ownerId, user.id]);
   const shown = useMemo(() => {
     const wanted = query.toLocaleLowerCase('ru');
     return targets.filter(({ label, description }) =>
@@ -149,8 +159,7 @@ export function PermissionOverridesEditor({
     // Somebody else may have changed the rules since they were read, and this computer may have slept: what was not chosen
     // here stays as it is now.
     const { overrides } = await readRules();
-    // What closes the channel comes last: the user may need the other rules to get in.
-    for (const { target, rules } of chosen.toSorted((a, b) => closes(a.rules) - closes(b.rules))) {
+    for (const { target, rules } of chosen.toSorted((a, b) => savingOrder(a) - savingOrder(b))) {
       const stored = ruleOf(target, overrides);
       const withRule = (rule: Rule) =>
         COMMUNITY_PERMISSIONS.filter(
@@ -231,7 +240,6 @@ export function PermissionOverridesEditor({
             choices={choices[keyOf(selected)] ?? {}}
             onChoose={(chosen) => edit({ [keyOf(selected)]: chosen })}
             details={rights.details}
-            members={people.members}
             type={channel?.type ?? 'category'}
             saving={saving}
             onSave={() => void saving.run(save)}
@@ -262,24 +270,12 @@ interface RuleFormProps {
   details: Awaited<
     ReturnType<ReturnType<typeof useCommunities>['api']['getEffectiveChannelPermissions']>
   >['details'];
-  members: Awaited<ReturnType<ReturnType<typeof useCommunities>['api']['getMembers']>>['members'];
   type: 'text' | 'voice' | 'category';
   saving: { busy: boolean; error: string | null };
   onSave: () => void;
 }
 
-function RuleForm({
-  target,
-  stored,
-  choices,
-  onChoose,
-  details,
-  members,
-  type,
-  saving,
-  onSave,
-}: RuleFormProps) {
-  const { user } = useSignedIn();
+function RuleForm({ target, stored, choices, onChoose, details, type, saving, onSave }: RuleFormProps) {
   const ruleFor = (permission: CommunityPermission) =>
     choices[permission] ?? overrideStateFor(stored, permission);
   const choose = (permission: CommunityPermission, rule: Rule) => {
@@ -287,11 +283,8 @@ function RuleForm({
     const isStored = rule === overrideStateFor(stored, permission);
     onChoose(isStored ? others : { ...others, [permission]: rule });
   };
-  const isOwn =
-    target.type === 'member'
-      ? target.id === user.id
-      : members.some(({ userId, roles }) => userId === user.id && roles.some(({ id }) => id === target.id));
-  const locksOut = isOwn && (ruleFor('VIEW_CHANNEL') === 'deny' || ruleFor('MANAGE_CHANNELS') === 'deny');
+  const locksOut =
+    target.isOwn && (ruleFor('VIEW_CHANNEL') === 'deny' || ruleFor('MANAGE_CHANNELS') === 'deny');
   return (
     <>
       <h4>
@@ -299,7 +292,8 @@ function RuleForm({
       </h4>
       <p>Наследование использует роли сообщества и права категории; правило канала применяется последним.</p>
       {overridePermissionGroups(type).map(({ title, permissions }) => (
-        <section key={title}>
+        // A newer choice could reach the service before the one that is being saved.
+        <section key={title} inert={saving.busy}>
           <h5>{title}</h5>
           {permissions.map((permission) => {
             const detail = details.find((one) => one.permission === permission);
