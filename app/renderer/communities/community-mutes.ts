@@ -1,9 +1,11 @@
 import type { CommunitiesClient, MuteFields } from '@nadri/api-client';
+import { API_ORIGIN } from '@nadri/shared/configuration';
 import { createStore } from 'zustand/vanilla';
 import { LimitedRequests } from '../content/limited-requests';
 import type { AccountPart } from '../core/account-part';
 import type { RealtimeClient } from '../core/realtime-client';
 import { subscribeRealtime } from '../core/realtime-subscription';
+import { deviceProofNow } from '../core/server-clock';
 import { SingleRuns } from '../core/single-run';
 
 const REQUESTS_AT_ONCE = 4;
@@ -14,10 +16,11 @@ const PATIENCE_MS = 2_000;
 /** When mutes end, by the id of the community or channel. */
 type Ends = ReadonlyMap<string, number>;
 
-/** `Infinity` for a mute without an end, 0 for none. */
+/** By this computer's clock, which may be wrong. `Infinity` for a mute without an end, 0 for none. */
 function endOf({ muted, mutedUntil, muteIndefinitely }: MuteFields): number {
   if (!muted) return 0;
-  return muteIndefinitely || !mutedUntil ? Number.POSITIVE_INFINITY : Date.parse(mutedUntil);
+  if (muteIndefinitely || !mutedUntil) return Number.POSITIVE_INFINITY;
+  return Date.now() + Date.parse(mutedUntil) - deviceProofNow(API_ORIGIN);
 }
 
 export interface Mutes {

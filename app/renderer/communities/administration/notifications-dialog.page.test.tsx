@@ -1,10 +1,12 @@
 import type { ChannelNotificationOverride, CommunitiesClient } from '@nadri/api-client';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Communities } from '../communities';
 import { CommunitiesContext } from '../communities-context';
 import { quietPage } from '../testing/quiet-page';
 import { CommunityDialogs } from './community-dialogs';
+
+const MINUTE_MS = 60_000;
 
 const plans = { id: 'plans', communityId: 'club', name: 'планы', type: 'text' };
 const jokes = { ...plans, id: 'jokes', name: 'шутки' };
@@ -53,7 +55,11 @@ beforeEach(async () => {
   );
   await screen.findByRole('radiogroup', { name: 'Какие сообщения уведомлять' });
 });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+  Reflect.deleteProperty(globalThis, '__nadriDeviceProofClocks');
+});
 
 const press = (name: string) => act(async () => fireEvent.click(screen.getByRole('button', { name })));
 const choose = (name: string) => act(async () => fireEvent.click(screen.getByRole('radio', { name })));
@@ -95,6 +101,19 @@ it('keeps the last choice although the one before it reaches the service late', 
   await act(async () => arrive());
   expect(stored['plans']).toMatchObject({ mode: 'all' });
   expect(isChosen('Все сообщения')).toBe(true);
+});
+
+it.each([-3, 3])('mutes for 15 minutes although the clock of the computer is %i hours off', async (hours) => {
+  await press('Включить уведомления');
+  const now = Date.now();
+  vi.spyOn(Date, 'now').mockReturnValue(now + hours * 60 * MINUTE_MS);
+  const serviceClock = new Map([['', { serverTime: now, observedAt: performance.now() }]]);
+  Object.assign(globalThis, { __nadriDeviceProofClocks: serviceClock });
+  await press('15 минут');
+  const left = Date.parse(stored['plans']!.mutedUntil!) - now;
+  expect(left).toBeGreaterThanOrEqual(15 * MINUTE_MS);
+  expect(left).toBeLessThan(16 * MINUTE_MS);
+  expect(communities.mutes.state.getState()['club']?.channelIds).toContain('plans');
 });
 
 it('closes when somebody deletes its channel', async () => {

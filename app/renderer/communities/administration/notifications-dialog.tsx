@@ -3,10 +3,12 @@ import type {
   CommunityNotificationSettings,
   MuteFields,
 } from '@nadri/api-client';
+import { API_ORIGIN } from '@nadri/shared/configuration';
 import { BellOff } from 'lucide-react';
 import { useCallback, useRef, useState } from 'react';
 import { useDraft } from '../../core/forms/use-draft';
 import { useLoaded } from '../../core/forms/use-loaded';
+import { deviceProofNow } from '../../core/server-clock';
 import { userErrorMessage } from '../../core/user-error-message';
 import { Button } from '../../ui/button';
 import { CheckField } from '../../ui/check-field';
@@ -90,8 +92,9 @@ export function NotificationsDialog({ community, dialog, onClose }: CommunityDia
         ? api.updateChannelNotificationSettings(communityId, channelId, end)
         : api.updateNotificationSettings(communityId, end),
     );
+  // By the service's clock: with one that is behind, the mute would be over already.
   const muteFor = (ms: number) =>
-    mute({ mutedUntil: new Date(Date.now() + ms).toISOString(), muteIndefinitely: false });
+    mute({ mutedUntil: new Date(deviceProofNow(API_ORIGIN) + ms).toISOString(), muteIndefinitely: false });
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent>
