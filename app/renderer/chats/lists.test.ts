@@ -1,9 +1,11 @@
 import { messagePreviewText, notificationBodyText } from '@nadri/shared/chat/message-content';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { participantCountLabel } from '../content/participant-count';
 import { unreadBadgeText } from '../ui/unread-count-badge';
 import { typingLabel } from './list/entry-texts';
 import { isChatMuted } from './list/muting';
+
+const HOUR_MS = 3_600_000;
 
 test('previews of texts and attachments', () => {
   const image = { mimeType: 'IMAGE/png', displayMode: 'media', type: 'image' } as const;
@@ -38,4 +40,16 @@ test('labels of counts, typists and mutes', () => {
   ]);
   expect(isChatMuted({ mutedUntil: '2020-01-01T00:00:00.000Z', muted: true })).toBe(false);
   expect(isChatMuted({ mutedUntil: null, muted: true })).toBe(true);
+});
+
+test('a chat that was muted for an hour stays so on a computer whose clock is three hours ahead', () => {
+  const now = Date.now();
+  const serviceClock = new Map([['', { serverTime: now, observedAt: performance.now() }]]);
+  vi.stubGlobal('__nadriDeviceProofClocks', serviceClock);
+  vi.spyOn(Date, 'now').mockReturnValue(now + 3 * HOUR_MS);
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    vi.restoreAllMocks();
+  });
+  expect(isChatMuted({ mutedUntil: new Date(now + HOUR_MS).toISOString() })).toBe(true);
 });

@@ -37,7 +37,7 @@ export const ChatEntry = memo(function ChatEntry(props: ChatEntryProps) {
   const previewText = entryPreview(chat, localHistory);
   const preview = useMemo(() => plainPreview(previewText), [previewText]);
   const { focusTextField } = usePageActions();
-  const muteLabel = notificationMuteLabel(chat, now);
+  const muteLabel = notificationMuteLabel(chat);
   return (
     // biome-ignore lint/a11y/useSemanticElements: the virtual list has its own elements around it
     <div role="listitem" aria-posinset={place} aria-setsize={count}>
@@ -46,7 +46,7 @@ export const ChatEntry = memo(function ChatEntry(props: ChatEntryProps) {
         id={chatEntryId(chat.id)}
         data-chat-id={chat.id}
         className={styles.entry}
-        aria-label={entryLabel(chat, now)}
+        aria-label={entryLabel(chat)}
         aria-current={active || undefined}
         tabIndex={tabbable ? 0 : -1}
         onClick={(event) => {

@@ -27,7 +27,7 @@ export function typingLabel(names: readonly string[]): string | null {
 }
 
 /** Null when the chat is not muted. */
-export function notificationMuteLabel(chat: Partial<Chat>, now = Date.now()): string | null {
+export function notificationMuteLabel(chat: Partial<Chat>, now?: number): string | null {
   if (!isChatMuted(chat, now)) return null;
   if (chat.muteIndefinitely) return 'уведомления выключены навсегда';
   if (chat.mutedUntil) return `уведомления выключены до ${muteEnd.format(new Date(chat.mutedUntil))}`;

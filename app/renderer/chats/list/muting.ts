@@ -1,4 +1,6 @@
 import type { Chat } from '@nadri/api-client';
+import { API_ORIGIN } from '@nadri/shared/configuration';
+import { deviceProofNow } from '../../core/server-clock';
 
 /** The first one is preselected. */
 export const muteDurationOptions = [
@@ -11,10 +13,10 @@ export const muteDurationOptions = [
   { hours: 168, label: '7 дней' },
 ] as const;
 
-/** A set end of the mute decides alone: `muted` may be older than it. */
+/** By the service's clock. A set end of the mute decides alone: `muted` may be older than it. */
 export function isChatMuted(
   chat: Partial<Pick<Chat, 'muted' | 'mutedUntil' | 'muteIndefinitely'>>,
-  now = Date.now(),
+  now = deviceProofNow(API_ORIGIN),
 ): boolean {
   if (chat.muteIndefinitely) return true;
   if (chat.mutedUntil) return Date.parse(chat.mutedUntil) > now;
