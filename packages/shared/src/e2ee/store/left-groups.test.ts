@@ -9,6 +9,7 @@ const other = '00000000-0000-4000-8000-000000000009';
 async function leave() {
   const store = new TestStore();
   store.replies.get_checkpoint = group;
+  store.replies.members = { members: [{ deviceId: store.record.id }, { deviceId: 'another' }] };
   await store.run('chats_left', { chatIds: [chatId], now: DAY });
   return store;
 }
@@ -57,6 +58,12 @@ test('they stay for good with whoever has come back, whatever the service lists 
   const neverListed = await leave();
   neverListed.replies.get_checkpoint = { ...group, sequence: 8 };
   expect(await isForgotten(neverListed)).toBe(false);
+});
+
+test('they stay for good with the last member, who alone could let others in', async () => {
+  const store = await leave();
+  store.replies.members = { members: [{ deviceId: store.record.id }] };
+  expect(await isForgotten(store)).toBe(false);
 });
 
 test('they stay when the service alone says that the chat is gone', async () => {

@@ -1,6 +1,7 @@
 import { ownEntry } from '../../values';
 import type { ByChat, CryptoRecord, LeftChat } from '../crypto-record';
 import { changeCore, type StoreFamily } from './store-operation';
+import type { GroupMemberKey } from './store-operations';
 
 const KEPT_MS = 30 * 24 * 60 * 60 * 1000;
 
@@ -35,6 +36,10 @@ export const leftGroupOperations = {
         kept[chatId] = left;
         continue;
       }
+      const { members = [] } = await callCore({ op: 'members', state, chatId });
+      const isAlone = (members as GroupMemberKey[]).every(({ deviceId }) => deviceId === record.id);
+      // Whoever comes to the chat later can only be let in by this device, should it come back.
+      if (isAlone) continue;
       const request = { op: 'forget_group', state, chatId, identity: record.id };
       ({ state } = await changeCore(callCore, request, 'Crypto group could not be forgotten'));
     }
