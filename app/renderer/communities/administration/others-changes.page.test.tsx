@@ -1,7 +1,7 @@
 import type { CommunitiesClient, PermissionOverride } from '@nadri/api-client';
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import type { ReactNode } from 'react';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { SignedInContext } from '../../core/account-context';
 import { PageActionsContext } from '../../core/page-actions';
 import { UserError } from '../../core/user-error';
@@ -215,6 +215,21 @@ it('opens no closed channel by giving it the rules of a category that it is not 
     rerender(editor);
     expect(screen.queryAllByText(/^Синхронизировать/)).toHaveLength(0);
   }
+});
+
+it('gives up the choices made before the channel took the rules of its category', async () => {
+  channel.categoryId = 'work';
+  onTestFinished(() => {
+    channel.categoryId = null;
+  });
+  render(
+    inPage(<ChannelDialog community={club as never} dialog={{ channel } as never} onClose={() => {}} />),
+  );
+  await choose('Разрешить');
+  await press('Синхронизировать с категорией');
+  await press('Синхронизировать');
+  await press('Сохранить');
+  expect(sent.mock.calls.map(([name]) => name)).toEqual(['syncChannelPermissions', 'updateChannel']);
 });
 
 it('gives a role no right back that another admin has taken away', async () => {

@@ -113,7 +113,7 @@ export function PermissionOverridesEditor({
   const { value: people, error: peopleError, reload: reloadPeople } = useLoaded(loadPeople, updates);
   const [selectedKey, setSelectedKey] = useState<string | null>(null);
   // By target: a channel is often closed to everybody and opened to a role at once.
-  const { fields: choices, edit, saved } = useDraft<Record<string, Choices>>({});
+  const { fields: choices, edit, saved, reset } = useDraft<Record<string, Choices>>({});
   const saving = useSaving(communityId);
   const [query, setQuery] = useState('');
   /** The category whose rules the user was asked about. */
@@ -192,6 +192,7 @@ export function PermissionOverridesEditor({
       throw new UserError('Канал больше не относится к этой категории.');
     }
     await api.syncChannelPermissions(communityId, channelId ?? '');
+    reset();
     await reload();
   };
   return (
