@@ -31,6 +31,15 @@ test('the keys of a chat that was left go after a month, once', async () => {
   expect(await isForgotten(store, 99)).toBe(false);
 });
 
+test('those of many chats go one at a time, since messages wait meanwhile', async () => {
+  const store = await leave();
+  await store.run('chats_left', { chatIds: [other], now: DAY });
+  for (const left of [1, 0]) {
+    expect(await isForgotten(store, 32, [])).toBe(true);
+    expect(Object.keys(store.record.leftChats!)).toHaveLength(left);
+  }
+});
+
 const upload = { chatId } as CryptoRecord['attachmentUpload'];
 const deferredSend = { chatId, messageId: 'id', payload: message() };
 

@@ -26,16 +26,19 @@ export const leftGroupOperations = {
     const present = new Set(input.chatIds as string[]);
     const kept: ByChat<LeftChat> = {};
     let { state } = record;
+    let isFirst = true;
     for (const [chatId, left] of Object.entries(leftChats)) {
       const group = await callCore({ op: 'get_checkpoint', state, chatId });
       const isBack = present.has(chatId) || group.sequence !== left.sequence;
       if (!group.groupId || isBack) continue;
       // Undoing what is on its way, in whatever chat, would bring the keys back.
       const isBusy = pendingSend || pendingCommit || isWaiting(record, chatId);
-      if (isBusy || Number(input.now) - left.leftAt < KEPT_MS) {
+      // Everything else of the account waits meanwhile: after a community with many channels, they go one at a time.
+      if (isBusy || !isFirst || Number(input.now) - left.leftAt < KEPT_MS) {
         kept[chatId] = left;
         continue;
       }
+      isFirst = false;
       const { members = [] } = await callCore({ op: 'members', state, chatId });
       const isAlone = (members as GroupMemberKey[]).every(({ deviceId }) => deviceId === record.id);
       // Whoever comes to the chat later can only be let in by this device, should it come back.
