@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CryptoRecord } from '../crypto-record';
-import { chatId, message, TestStore } from './store-fixture';
+import { chatId, message, TestStore, userId } from './store-fixture';
 
 const DAY = 86_400_000;
 const group = { groupId: 'group', sequence: 7 };
@@ -73,6 +73,12 @@ test('they stay for good with the last member, who alone could let others in', a
   const store = await leave();
   store.replies.members = { members: [{ deviceId: store.record.id }] };
   expect(await isForgotten(store)).toBe(false);
+});
+
+test('those of the own devices stay, even if the service names their group as a channel', async () => {
+  const store = await leave();
+  await store.run('chats_left', { chatIds: [`self:${userId}`], now: DAY });
+  expect(Object.keys(store.record.leftChats!)).toEqual([chatId]);
 });
 
 test('they stay when the service alone says that the chat is gone', async () => {

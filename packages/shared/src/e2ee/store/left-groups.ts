@@ -1,6 +1,6 @@
 import { ownEntry } from '../../values';
 import type { ByChat, CryptoRecord, LeftChat } from '../crypto-record';
-import { changeCore, type StoreFamily } from './store-operation';
+import { changeCore, type StoreFamily, selfChatId } from './store-operation';
 import type { GroupMemberKey } from './store-operations';
 
 const KEPT_MS = 30 * 24 * 60 * 60 * 1000;
@@ -12,9 +12,11 @@ const KEPT_MS = 30 * 24 * 60 * 60 * 1000;
  * what is written from then on.
  */
 export const leftGroupOperations = {
-  async chats_left({ record, input, callCore }) {
+  async chats_left({ userId, record, input, callCore }) {
     const leftChats = { ...record.leftChats };
     for (const chatId of input.chatIds as string[]) {
+      // The service names the chats of a community, and nobody leaves the group of their own devices.
+      if (chatId === selfChatId(userId)) continue;
       const group = await callCore({ op: 'get_checkpoint', state: record.state, chatId });
       if (group.groupId) leftChats[chatId] = { leftAt: Number(input.now), sequence: Number(group.sequence) };
     }
