@@ -133,7 +133,7 @@ test('a device that dies while it changes its key holds up others for a while, a
 
 test('a chat that is left while the key changes does not keep it from changing', async () => {
   interrupt(boris, /^after core\.activate_credential_rotation$/, async () =>
-    interrupt(boris, /^after GET .*recovery\/chats$/, () => boris.client.post(`/chats/${chatId}/leave`)),
+    interrupt(boris, /^after GET .*recovery\/chats/, () => boris.client.post(`/chats/${chatId}/leave`)),
   );
   expect(await trustOf(boris).rotateSigningCredential()).toEqual({ completed: true });
 });
@@ -142,7 +142,7 @@ test('a chat that is left while a backup begins does not stop it', async () => {
   const groupId = await world.createGroup([anna, boris]);
   await boris.read(groupId);
   await anna.transport.send(groupId, 'пока');
-  interrupt(boris, /^after GET .*recovery\/chats$/, () => boris.client.post(`/chats/${groupId}/leave`));
+  interrupt(boris, /^after GET .*recovery\/chats/, () => boris.client.post(`/chats/${groupId}/leave`));
   await expect(trustOf(boris).flush()).resolves.toHaveProperty('version');
 });
 
