@@ -2,6 +2,7 @@ import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { cryptoCoordination } from '../../renderer/e2ee/coordination';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
+import { RecoveryTransport } from '../../renderer/e2ee/recovery-transport';
 import type { Installation } from './installation';
 import { interrupt } from './interrupt';
 import { begin, maintain, trustOf } from './trusted-devices';
@@ -190,4 +191,14 @@ test('two members whose reactions meet a removal do not wait for each other', as
     const [message] = await one.transport.history(groupId);
     expect([...message!.reactionUsers!['👍']!].sort()).toEqual(users);
   }
+});
+
+test('two devices that take out a third at the same time both make their backups', async () => {
+  const { device: phone } = await begin(world, 'Вера');
+  const [laptop, lost] = [await world.addDevice(phone), await world.addDevice(phone)];
+  for (const device of [phone, laptop, lost, laptop]) await device.selfGroup.syncSelf();
+  await trustOf(laptop).revokeDevice((await lost.transport.identity()).id);
+  interrupt(phone, /^after GET .*self\/state$/, () => laptop.selfGroup.syncSelf());
+  const trust = phone.open(RecoveryTransport);
+  await expect(trust.withAccountSnapshot(() => trust.flush())).resolves.toHaveProperty('version');
 });

@@ -130,6 +130,8 @@ export class SelfGroup implements GroupFollower {
     for (let pass = 0; pass < MAX_MEMBERSHIP_PASSES; pass++) {
       await pause();
       if (await this.convergeOnce(pause, withoutKeys)) return;
+      // Another device may have been first.
+      this.link.forgetAnswers();
     }
     throw new Error('Self group membership did not converge');
   }
