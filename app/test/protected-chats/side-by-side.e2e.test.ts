@@ -202,3 +202,16 @@ test('two devices that take out a third at the same time both make their backups
   const trust = phone.open(RecoveryTransport);
   await expect(trust.withAccountSnapshot(() => trust.flush())).resolves.toHaveProperty('version');
 });
+
+test('a member who changes the key while somebody reads is no reason to warn of the chat', async () => {
+  const groupId = await world.createGroup([anna, boris]);
+  await boris.transport.send(groupId, 'новость');
+  const areRostersRead = new Promise<void>((resolve) =>
+    interrupt(anna, /^after GET .*rosters$/, async () => resolve()),
+  );
+  interrupt(anna, /^before GET .*state$/, async () => {
+    await areRostersRead;
+    await trustOf(boris).rotateSigningCredential();
+  });
+  await expect(anna.transport.sync(groupId)).resolves.toMatchObject([{ textSource: 'новость' }]);
+});

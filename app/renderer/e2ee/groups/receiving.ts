@@ -2,6 +2,7 @@ import { startCryptoTimer } from '@nadri/shared/e2ee/crypto-diagnostics';
 import { ChatWaitingError, thisDeviceWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload } from '@nadri/shared/e2ee/history-types';
 import type { AllowedDevices, HeldSend, LocalCheckpoint } from '@nadri/shared/e2ee/store/store-operations';
+import { ownEntry } from '@nadri/shared/values';
 import {
   type ChatCryptoState,
   type CryptoEvent,
@@ -197,20 +198,19 @@ export class Receiving {
     return { ...devices, owners };
   }
 
-  /** Whether the rosters that were read are new enough for the events: they know everybody who has written or come in. */
+  /** Whether the rosters that were read are new enough for the events: they know all who have written, and all members' keys. */
   private async isCovered(
     chatId: string,
     page: readonly CryptoEvent[],
     { allowed }: ChatDevices,
   ): Promise<boolean> {
-    const isKnown = (id: string) => Object.hasOwn(allowed, id);
     const change = page.findLast(({ kind }) => kind === 'commit');
     const state = change && (await this.groups.knownState(chatId));
     const isStateOlder = change && !(state && state.sequence >= change.sequence);
     return (
       !isStateOlder &&
-      page.every(({ senderDeviceId }) => isKnown(senderDeviceId)) &&
-      [...memberDevices(state)].every(isKnown)
+      page.every(({ senderDeviceId }) => Object.hasOwn(allowed, senderDeviceId)) &&
+      [...memberDevices(state)].every((id) => ownEntry(allowed, id)?.includes(state!.credentialBindings[id]!))
     );
   }
 
