@@ -22,6 +22,7 @@ class Surroundings {
   openMicrophone = () => Promise.resolve();
   readonly microphones: { isOpen: boolean }[] = [];
   resumed = { active: true, chatId: 'chat' };
+  readonly resumeCall = vi.fn(async () => this.resumed);
   readonly reopen = vi.fn();
   getIceServers = vi.fn(async () => ({ iceServers: [] }));
   peer = { isConnected: false, resets: 0, offers: 0, hasNewOffer: false };
@@ -51,7 +52,7 @@ class Surroundings {
         endCall: send('end'),
         signalCall: send('signal'),
         confirmCallMedia: send('media'),
-        resumeCall: async () => this.resumed,
+        resumeCall: this.resumeCall,
         waitUntilConnected: async () => {},
         setUrgent() {},
         reopen: this.reopen,
@@ -189,6 +190,24 @@ it('goes on ringing while the service is away, and then checks the call', async 
   expect(world.sent.at(-1)).toEqual(['end', CALL]);
   await vi.advanceTimersByTimeAsync(5_000);
   expect(world.state.status).toBe('failed');
+});
+
+it.each([
+  ['rings', 'incoming', () => world.emit('call:incoming', incoming)],
+  ['was going on', 'connected', () => world.connect()],
+])('a call that %s is not lost when the new connection dies like the last one', async (_, status, begin) => {
+  await begin();
+  let isDead = true;
+  Object.defineProperty(world.peer, 'isConnected', { get: () => !isDead });
+  world.resumeCall.mockRejectedValueOnce(new Error('call resume timeout'));
+  world.reopen.mockImplementation(() => {
+    isDead = false;
+    void world.emit('realtime:ready', {});
+  });
+  await world.emit('disconnect', { reason: 'transport close' });
+  await world.emit('realtime:ready', {});
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(world.state.status).toBe(status);
 });
 
 it('lets the user accept again after postponing the microphone', async () => {

@@ -75,6 +75,8 @@ export class DirectCallController implements AccountPart {
   private readonly endWaiters = new Map<string, (result: CallResult) => void>();
   /** How this side has ended calls, until the service confirms it: a lost network swallows what it was told. */
   private readonly unconfirmedEnds = new Map<string, () => void>();
+  /** Each new connection begins another one. */
+  private lastCheck: object | null = null;
 
   constructor(private readonly services: DirectCallServices) {}
 
@@ -435,9 +437,16 @@ export class DirectCallController implements AccountPart {
       realtime.startCall(call.requestId, chatId, peerUserId, call.trace.snapshot());
     }
     if (!callId) return;
-    // After a failure the next connection checks again.
+    const check = {};
+    this.lastCheck = check;
     const answer = await realtime.resumeCall(callId).catch(() => null);
-    if (!answer || call.isOver) return;
+    if (call.isOver) return;
+    if (!answer) {
+      // The new connection may have died like the last one. The next one checks again.
+      const needsService = !call.isAnswered || call.isRecovering;
+      if (needsService && this.lastCheck === check) realtime.reopen();
+      return;
+    }
     if (answer.active) {
       if (call.isAnswered) return;
       if (call.hasSentAccept) realtime.acceptCall(callId, call.trace.snapshot());
