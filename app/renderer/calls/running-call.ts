@@ -7,12 +7,10 @@ import type { RealtimeClient } from '../core/realtime-client';
 import type { CallSignal } from '../core/realtime-events';
 import { type ReconnectAttempt, ReconnectLoop, reconnectPolicy } from '../core/reconnect-loop';
 import { recordedReconnect } from '../core/recorded-reconnect';
-import { within } from '../core/time-limit';
+import { firstAnswer } from '../core/time-limit';
 import { CallConnection } from './call-connection';
 import { CallPlayback } from './call-playback';
 import { type DirectCallState, microphoneFailureText } from './call-state';
-
-const USUAL_ANSWER_MS = 5_000;
 
 type Connection = Pick<CallConnection, keyof CallConnection>;
 type Microphone = Pick<LiveMicrophone, 'open' | 'stream' | 'setEnabled' | 'close'>;
@@ -175,10 +173,7 @@ export class RunningCall {
     if (!this.iceServers) {
       // A call accepted during a short outage must not be lost.
       await realtime.waitUntilConnected(this.end.signal, reconnectPolicy.maxDurationMs);
-      const request = callsApi.getIceServers();
-      // It may be lost, or only wait for a slow network.
-      const retry = () => Promise.any([request, callsApi.getIceServers()]);
-      this.iceServers = (await within(USUAL_ANSWER_MS, request).catch(retry)).iceServers;
+      this.iceServers = (await firstAnswer(() => callsApi.getIceServers())).iceServers;
     }
     if (this.isOver) return;
     this.microphone ??= media.microphone({

@@ -6,3 +6,16 @@ export async function within<T>(limitMs: number, work: Promise<T>): Promise<T> {
   });
   return Promise.race([work, limit]).finally(() => clearTimeout(timer));
 }
+
+const USUAL_ANSWER_MS = 5_000;
+
+/** Asks once more after a failure, or when no answer has come for a while: it may be lost. The first answer counts. */
+export async function firstAnswer<T>(ask: () => Promise<T>): Promise<T> {
+  const first = ask();
+  try {
+    return await within(USUAL_ANSWER_MS, first);
+  } catch {
+    const second = ask();
+    return Promise.any([first, second]).catch(() => second);
+  }
+}

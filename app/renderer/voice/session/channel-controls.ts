@@ -6,6 +6,7 @@ import type { SystemSoundPlayer } from '../../audio/live/system-sounds';
 import { TalkSwitch } from '../../audio/live/talk-switch';
 import { clampVolumePercent } from '../../audio/live/voice-filters';
 import type { RealtimeClient } from '../../core/realtime-client';
+import { firstAnswer } from '../../core/time-limit';
 import { UserError } from '../../core/user-error';
 import type { ScreenShareRequest } from '../share-settings';
 import { type ParticipantAudio, SHARE_IS_OVER, type VoiceChannelState } from '../voice-channel';
@@ -131,7 +132,8 @@ export abstract class ChannelControls {
   }
 
   protected access({ channelId, voiceSessionId }: VoiceStay): Promise<VoiceAccess> {
-    return this.services.communitiesApi.getVoiceAccess(channelId, { voiceSessionId });
+    const { communitiesApi } = this.services;
+    return firstAnswer(() => communitiesApi.getVoiceAccess(channelId, { voiceSessionId }));
   }
 
   // The microphone

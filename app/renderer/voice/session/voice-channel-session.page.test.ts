@@ -244,15 +244,31 @@ test('others are heard on the chosen headphones as soon as the microphone is all
   expect(around.room.voices.heardOn).toBe('headphones');
 });
 
-test('one lost answer does not keep the user out of the channel', async () => {
+test('one lost answer keeps nobody out of the channel, neither on the way in nor on the way back', async () => {
+  const loseAnswer = () => {
+    around.getVoiceAccess = () => {
+      around.getVoiceAccess = async () => ACCESS;
+      return new Promise(() => {});
+    };
+  };
+  loseAnswer();
+  void session.connect('workshop');
+  await vi.advanceTimersByTimeAsync(6_000);
+  expect(state().status).toBe('connected');
+  loseAnswer();
+  around.room.lose();
+  await vi.advanceTimersByTimeAsync(6_000);
+  expect(state().status).toBe('connected');
+});
+
+test('a lost room is replaced although the service is slow', async () => {
   await session.connect('workshop');
-  around.done();
-  around.getVoiceAccess = () => {
-    around.getVoiceAccess = async () => ACCESS;
-    return new Promise(() => {});
+  around.getVoiceAccess = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 9_000));
+    return ACCESS;
   };
   around.room.lose();
-  await vi.advanceTimersByTimeAsync(15_000);
+  await vi.advanceTimersByTimeAsync(30_000);
   expect(state().status).toBe('connected');
 });
 

@@ -3,10 +3,8 @@ import { prepareMicrophone } from '../../audio/live/live-microphone';
 import type { SystemSoundPlayer } from '../../audio/live/system-sounds';
 import type { ConnectionTelemetry } from '../../core/connection-telemetry';
 import type { RealtimeClient } from '../../core/realtime-client';
-import { reconnectPolicy } from '../../core/reconnect-loop';
 import type { SessionActivity } from '../../core/session-activity';
 import { SingleRun } from '../../core/single-run';
-import { within } from '../../core/time-limit';
 import { UserError } from '../../core/user-error';
 import type { PlatformAdapter } from '../../platform/platform';
 import type { StreamingTelemetry } from '../streaming-telemetry';
@@ -236,9 +234,7 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
 
   /** Camera and shared screen end with the former room. */
   private async openRoom(stay: VoiceStay, signal?: AbortSignal): Promise<void> {
-    const asking = this.access(stay);
-    // All attempts together have less time than a request whose answer is lost.
-    const access = await (signal ? within(reconnectPolicy.liveKitTimeoutMs, asking) : asking);
+    const access = await this.access(stay);
     signal?.throwIfAborted();
     if (stay.isOver) return;
     stay.isListening = access.canPublish === false;

@@ -1,0 +1,26 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { firstAnswer } from './time-limit';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  return () => vi.useRealTimers();
+});
+
+const after = (seconds: number, text: string) => ({ seconds, text });
+
+it.each([
+  { when: 'the first is slow', requests: [after(9, 'yes'), after(30, 'no')], result: 'yes' },
+  { when: 'the first fails late', requests: [after(6, 'no'), after(2, 'yes')], result: 'yes' },
+  { when: 'the second fails', requests: [after(9, 'yes'), after(1, 'no')], result: 'yes' },
+  { when: 'both fail', requests: [after(30, 'no'), after(30, 'not again')], result: 'not again' },
+])('the answer counts, whichever request brings it: $when', async ({ requests, result }) => {
+  const ask = async () => {
+    const { seconds, text } = requests.shift()!;
+    await new Promise((resolve) => setTimeout(resolve, seconds * 1000));
+    if (text !== 'yes') throw new Error(text);
+    return text;
+  };
+  const answer = firstAnswer(ask).catch(({ message }) => message);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await answer).toBe(result);
+});
