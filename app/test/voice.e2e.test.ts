@@ -15,6 +15,7 @@ import { expectShown, finishDoubleClick, Installation, keepRecoverySet, logIn } 
 import {
   expectSilence,
   expectSound,
+  loseMediaAndPress,
   loseMediaTwice,
   loudestDuring,
   openCaptures,
@@ -123,6 +124,14 @@ it('brings the voices back after the sockets, the media or the whole service wer
   service = await startLocalService({ dataFolder, port, faults: true });
   await Promise.all([anna, boris].map((page) => page.getByText(/Подключено$/).waitFor()));
   await Promise.all([anna, boris].map(expectSound));
+});
+
+it('shows that somebody speaks who has unmuted while their voice was coming back', async () => {
+  await boris.getByRole('button', { name: 'Выключить микрофон' }).click();
+  await loseMediaAndPress(boris, service, 'Включить микрофон');
+  await boris.getByRole('button', { name: 'Выключить микрофон' }).waitFor();
+  await anna.locator('li[data-speaking]', { hasText: /^Борис/ }).waitFor();
+  await expectSound(anna);
 });
 
 it('lets a listener be heard as soon as they may speak', async () => {

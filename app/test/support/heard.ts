@@ -91,25 +91,46 @@ export async function loudestDuring(page: Page, action: () => Promise<void>): Pr
 export const openCaptures = (page: Page): Promise<number> =>
   page.evaluate("captures.filter(({ readyState }) => readyState === 'live').length");
 
-/**
- * Everybody loses the media. While the page publishes its own anew, it loses its connection again: the service never
- * gets the first request for that.
- */
-export async function loseMediaTwice(page: Page, { origin }: LocalService): Promise<void> {
+/** Everybody loses the media. When the page publishes its own anew, the action gets its first request for that. */
+async function loseMedia(page: Page, { origin }: LocalService, action: string): Promise<void> {
   await page.evaluate(`
-    globalThis.isLostTwice = false;
+    globalThis.hasActed = false;
     const { send } = WebSocket.prototype;
     WebSocket.prototype.send = function (message) {
       // The fourth kind of request publishes a track.
       const isToPublish = message instanceof ArrayBuffer && new Uint8Array(message)[0] === (4 << 3 | 2);
       if (!isToPublish) return send.call(this, message);
       WebSocket.prototype.send = send;
-      setTimeout(() => {
-        this.close();
-        isLostTwice = true;
-      }, 500);
+      (${action})(this, message);
     };
   `);
   await fetch(`${origin}/faults/cut-media`, { method: 'POST' });
-  await expect.poll(() => page.evaluate('isLostTwice')).toBe(true);
+  await expect.poll(() => page.evaluate('hasActed')).toBe(true);
 }
+
+/** The second time, the service never gets the request. */
+export const loseMediaTwice = (page: Page, service: LocalService): Promise<void> =>
+  loseMedia(
+    page,
+    service,
+    `(socket) => setTimeout(() => {
+      socket.close();
+      hasActed = true;
+    }, 500)`,
+  );
+
+/** The user presses the button while the page still publishes: its offer of the sound is on a slow way. */
+export const loseMediaAndPress = (page: Page, service: LocalService, button: string): Promise<void> =>
+  loseMedia(
+    page,
+    service,
+    `(socket, request) => {
+      socket.send(request);
+      socket.send = (message) => {
+        const isOffer = new Uint8Array(message)[0] === (1 << 3 | 2);
+        setTimeout(() => WebSocket.prototype.send.call(socket, message), isOffer ? 2000 : 0);
+      };
+      document.querySelector('[aria-label="${button}"]').click();
+      hasActed = true;
+    }`,
+  );

@@ -3,6 +3,7 @@ import {
   type LocalTrack,
   type Room,
   RoomEvent,
+  TrackEvent,
   type TrackPublishOptions,
 } from 'livekit-client';
 import type { Publisher } from './published-capture';
@@ -20,6 +21,11 @@ export class RoomTracks implements Publisher {
   constructor(private readonly room: Room) {
     room.on(RoomEvent.Reconnected, () => {
       for (const track of this.tracks.keys()) void this.restore(track);
+    });
+    room.on(RoomEvent.LocalTrackPublished, ({ track, trackInfo }) => {
+      if (!track || trackInfo?.muted === track.isMuted) return;
+      // Muted or unmuted while it was being published: the service has not heard of that.
+      track.emit(track.isMuted ? TrackEvent.Muted : TrackEvent.Unmuted, track);
     });
   }
 
