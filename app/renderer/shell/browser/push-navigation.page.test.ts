@@ -4,20 +4,19 @@ import { PushNavigation } from './push-navigation';
 
 const never = () => new Promise<never>(() => {});
 
-afterEach(() => vi.useRealTimers());
+const open = vi.fn(async (_chatId: string) => true);
+const completeTarget = vi.fn(async () => {});
+/** Changes whenever the user goes somewhere. */
+let place = {};
+let click: (target: PushNavigationTarget) => Promise<void>;
 
-it.each([
-  { late: 'the messages of an earlier one never come', jumpTo: never },
-  { late: 'the service never says where an earlier one leads', openNotifiedChat: never },
-])('follows a click although $late', async ({ jumpTo = async () => false, openNotifiedChat }) => {
+type Services = Partial<Record<'jumpTo' | 'resumeCall', () => unknown>>;
+
+async function start({ jumpTo, resumeCall = never }: Services) {
   vi.useFakeTimers();
-  let click = async (_target: PushNavigationTarget) => {};
-  const completeTarget = vi.fn(async () => {});
-  const open = vi.fn(async (_chatId: string) => true);
-  if (openNotifiedChat) open.mockImplementationOnce(openNotifiedChat);
   const navigation = new PushNavigation({
     userId: 'anna',
-    realtime: { on() {}, off() {} },
+    realtime: { on() {}, off() {}, connected: true, resumeCall },
     webPush: {
       enterAccount: async () => {},
       trace: { recordTrace() {} },
@@ -33,15 +32,52 @@ it.each([
     },
     chats: { conversation: () => ({ jumpTo }) },
     links: { openNotifiedChat: open },
-    navigation: { state: { getState: () => ({}) }, awaitPush() {} },
+    navigation: {
+      state: { getState: () => ({}) },
+      awaitPush() {},
+      beginLookup() {
+        const before = place;
+        return () => place === before;
+      },
+    },
   } as never);
   onTestFinished(navigation.start());
   await vi.advanceTimersByTimeAsync(0);
+}
 
+afterEach(() => {
+  vi.useRealTimers();
+  open.mockReset();
+});
+
+it.each([
+  { late: 'the messages of an earlier one never come', jumpTo: never },
+  { late: 'the service never says where an earlier one leads', openNotifiedChat: never },
+])('follows a click although $late', async ({ jumpTo = async () => false, openNotifiedChat }) => {
+  await start({ jumpTo });
+  if (openNotifiedChat) open.mockImplementationOnce(openNotifiedChat);
   const later = { kind: 'chat', chatId: 'garden', messageId: 'seeds' } as const;
   // Clicks come one after another: each waits for the one before.
   void click({ kind: 'chat', chatId: 'trip', messageId: 'six' } as never).then(() => click(later as never));
   await vi.advanceTimersByTimeAsync(6_000);
   expect(open.mock.lastCall?.[0]).toBe('garden');
   expect(completeTarget).toHaveBeenCalledWith(later);
+});
+
+it('leaves a user who has gone elsewhere while the service was asked about a call', async () => {
+  let answer = (_call: object) => {};
+  await start({
+    resumeCall: () =>
+      new Promise((resolve) => {
+        answer = resolve;
+      }),
+  });
+  for (const isElsewhere of [true, false]) {
+    void click({ kind: 'call', callId: 'missed', chatId: 'trip' });
+    await vi.advanceTimersByTimeAsync(0);
+    if (isElsewhere) place = {};
+    answer({ active: false, chatId: 'trip' });
+    await vi.advanceTimersByTimeAsync(0);
+    expect(open).toHaveBeenCalledTimes(isElsewhere ? 0 : 1);
+  }
 });

@@ -28,7 +28,7 @@ interface PushNavigationServices {
   readonly chatsApi: Pick<ChatsClient, 'getChat'>;
   readonly relationships: Pick<Relationships, 'refresh'>;
   readonly links: Pick<Links, 'openNotifiedChat'>;
-  readonly navigation: Pick<Navigation, 'state' | 'openSettings' | 'awaitPush'>;
+  readonly navigation: Pick<Navigation, 'state' | 'openSettings' | 'awaitPush' | 'beginLookup'>;
 }
 
 /** Opens what a clicked notification is about. */
@@ -97,9 +97,11 @@ export class PushNavigation implements AccountPart {
       return true;
     }
     if (kind === 'call' && callId) {
+      const isWanted = navigation.beginLookup();
       const call = await realtime.resumeCall(callId).catch(() => null);
       const callChatId = call?.chatId ?? chatId;
-      if (!call?.active && callChatId) await this.openChat({ kind: 'chat', chatId: callChatId });
+      if (!call?.active && callChatId && isWanted())
+        await this.openChat({ kind: 'chat', chatId: callChatId });
       return true;
     }
     return this.openChat(target);
