@@ -37,7 +37,8 @@ function openAccount(count: number) {
         localCheckpoint: async () => here,
         recoveryChats: async () => chats,
         committedMembers: async () => [{ deviceId: 'laptop' }],
-        groupState: async () => ({}),
+        // The keys with which the device came into this one are still to be renewed.
+        groupState: async (chatId: string) => (chatId === 'chat 3' ? { leafExpiries: { laptop: 1 } } : {}),
       },
       membership: {
         async maintainGroupMaterial(chatId: string) {
@@ -82,18 +83,19 @@ test('many groups take turns after a start, and one with news goes at once', asy
   expect((await maintain()).looks).toEqual(['chat 0']);
 });
 
-test('after a restart only those groups are looked through that have changed, and within an hour all', async () => {
+test('after a restart only those groups are looked through that need it, and within an hour all', async () => {
   const { chats, maintain, restart } = openAccount(12);
   await maintain();
   restart();
   chats[5]!.upkeepMark = 'second';
-  expect((await maintain()).looks).toEqual(['chat 0', 'chat 5']);
+  expect((await maintain()).looks).toEqual(['chat 0', 'chat 3', 'chat 5']);
 
   restart();
   await maintain();
   const hourLater = performance.now() + 3_600_000;
   vi.spyOn(performance, 'now').mockReturnValue(hourLater);
-  expect((await maintain()).looks).toHaveLength(12);
+  // But for the one that was looked through just now.
+  expect((await maintain()).looks).toHaveLength(11);
   vi.restoreAllMocks();
 });
 

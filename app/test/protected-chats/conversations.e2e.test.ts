@@ -1,6 +1,7 @@
 import type { OutboxState } from '@nadri/shared/chat/outbox-state';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { ChatWindow, playPage } from './chat-window';
+import { stopAt } from './interrupt';
 import { World } from './world';
 
 let world: World;
@@ -173,4 +174,17 @@ test('what is unsent stays while the list lacks its chat, and goes once the remo
   await boris.device.client.delete(`/chats/${chatId}/participants/${anna.device.userId}`);
   await expect.poll(unsent).toEqual([]);
   expect(anna.cancelledUploads).toEqual([chatId]);
+});
+
+test('a chat is read at once although its upkeep waits for something', async () => {
+  const chatId = await world.createGroup([anna.device, boris.device]);
+  await boris.device.transport.send(chatId, 'видно?');
+  await expect.poll(() => anna.chats.list.find(chatId)).toBeDefined();
+  const upkeep = stopAt(anna.device, new RegExp(`^before GET .*/chats/${chatId}$`));
+  const maintained = anna.device.transport.resumeEnrollment(chatId);
+  await upkeep.reached;
+  anna.open(chatId);
+  await expect.poll(() => anna.texts(chatId)).toEqual(['видно?']);
+  upkeep.goOn();
+  await maintained;
 });

@@ -217,6 +217,26 @@ test('printed emergency codes are replaced by another computer only after it has
   expect(await trustOf(anna).emergencyCodes()).toEqual({ codes: null, isElsewhere: true });
 });
 
+test('a computer that was taken out and let in again has its name in the list of devices', async () => {
+  const { device: anna } = await begin(world, 'Анна');
+  const home = await open(anna);
+  const laptop = await ask(anna);
+  const listed = async () => {
+    await accept(home, laptop.state.outgoingCode);
+    await receive(home, laptop);
+    const { devices, currentId } = await trustOf(laptop.device).devices();
+    return devices.find(({ id }) => id === currentId)!;
+  };
+  const { id, displayName } = await listed();
+  expect(displayName).toContain('Nadri');
+  await trustOf(anna).revokeDevice(id);
+  await laptop.pass();
+  await laptop.trust.sendRequest();
+  const again = await listed();
+  expect(again.id).not.toBe(id);
+  expect(again.displayName).toBe(displayName);
+});
+
 test('a computer that was closed right after its approval by QR does not keep the next one out', async () => {
   const { device: phone } = await begin(world, 'Анна');
   const approve = async () => {

@@ -23,14 +23,19 @@ interface PostedEvent {
   deferredEnvelopes: DeferredEnvelope[];
 }
 
+/** On a desktop each of them starts a process. */
+let signatureRequests = 0;
+
 /** Posts a message in a group in which these are absent. */
 async function post(rosters: ReturnType<typeof absent>[], payload: object): Promise<PostedEvent> {
   const deviceIds = rosters.flatMap(({ devices }) => devices.map(({ id }) => id));
-  const sign = async ({ bytes }: { bytes: string[] }) => ({
-    signatures: bytes.map((text) =>
-      signText(author.keyOf(authorDeviceId), Buffer.from(text, 'base64').toString()),
-    ),
-  });
+  const sign = async ({ bytes }: { bytes: string[] }) => {
+    signatureRequests++;
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    const signOne = (text: string) =>
+      signText(author.keyOf(authorDeviceId), Buffer.from(text, 'base64').toString());
+    return { signatures: bytes.map(signOne) };
+  };
   const store = {
     outbox_list: async () => ({ items: [] }),
     deferred_send_read: async () => ({}),
@@ -74,11 +79,13 @@ test.each([
   const rosters = Array.from({ length: count }, absent);
   const imageUrl = `data:image/png;base64,${'A'.repeat(170_000)}`;
   const linkPreview = { url: 'https://example.com/', domain: 'example.com', title: 'Закат', imageUrl };
+  signatureRequests = 0;
   const event = await post(rosters, { kind: 'message', textSource: linkPreview.url, linkPreview });
   expect(event.deferredEnvelopes.map(({ recipientUserId }) => recipientUserId)).toEqual(
     rosters.slice(0, copies).map(({ userId }) => userId),
   );
   expect(event.deferredEnvelopes[0]!.ciphertext.length > 170_000).toBe(how === 'with its picture');
+  expect(signatureRequests).toBeLessThan(copies);
   // The service takes no more.
   expect(JSON.stringify(event).length).toBeLessThan(16 * 1024 * 1024);
 });

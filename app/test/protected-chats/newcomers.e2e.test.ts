@@ -13,7 +13,7 @@ let members: Installation[];
 let chatId: string;
 
 beforeAll(async () => {
-  vi.useFakeTimers({ toFake: ['performance'] });
+  vi.useFakeTimers({ toFake: ['performance'], shouldAdvanceTime: true });
   world = await World.start();
   members = await Promise.all(Array.from({ length: MEMBERS }, () => world.register('Участник')));
   owner = members[0]!;
@@ -105,4 +105,16 @@ test('whoever writes meanwhile lets the newcomer in at once', async () => {
   await loseFirst();
   await members[0]!.transport.send(chatId, 'привет');
   expect(await newcomer.read(chatId)).toEqual(['привет']);
+});
+
+test('who is left outside because others have claimed all her keys in vain comes in soon after she has new ones', async () => {
+  const newcomer = await invite();
+  const faults = world.service.faults!;
+  faults.add({ method: 'POST', path: '/key-packages/consume$', status: 404, times: 1_000 });
+  for (let round = 0; round < 3; round++) await pass();
+  expect(await isInside(newcomer)).toBe(false);
+  // New keys change nothing in the list of chats.
+  faults.clear();
+  for (let round = 0; round < 10; round++) await pass();
+  expect(await isInside(newcomer)).toBe(true);
 });

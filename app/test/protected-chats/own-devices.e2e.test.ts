@@ -3,7 +3,7 @@ import { emptyDraftValue } from '../../renderer/content/draft-value';
 import { acceptDevice } from './device';
 import type { Installation } from './installation';
 import { breakOff } from './interrupt';
-import { compareCodes, protect, signIn, trustOf } from './trusted-devices';
+import { begin, compareCodes, protect, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -100,4 +100,19 @@ test('a new computer gets the drafts of all chats but the one whose draft the se
   mend();
   await computer.selfGroup.syncSelf();
   expect((await next.selfGroup.read(chatId)).value).toEqual(draft(`черновик ${chatId}`));
+});
+
+test('a draft that was lost with its computer keeps no later one from the other devices', async () => {
+  const { device: stolen, code } = await begin(world, 'Вера');
+  const { chatId: id } = await stolen.transport.beginDirect(boris.userId, 'привет');
+  await trustOf(stolen).flush();
+  // No backup has it any more.
+  await stolen.selfGroup.write(id, 0, crypto.randomUUID(), draft('до кражи'));
+
+  const next = await signIn(world, stolen);
+  await trustOf(next).restore(code);
+  const { state, value } = await next.selfGroup.read(id);
+  expect([state.revision, value]).toEqual([1, null]);
+  await next.selfGroup.write(id, state.revision, crypto.randomUUID(), draft('после'));
+  expect((await next.selfGroup.read(id)).value).toEqual(draft('после'));
 });

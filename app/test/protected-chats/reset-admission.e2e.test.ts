@@ -77,7 +77,8 @@ test('after an account reset any of its new devices can found a group', async ()
   expect(await boris.read(chatId)).toEqual(['новая группа', 'я здесь']);
 });
 
-test('who has compared codes with a participant reads on with new keys after comparing the new codes', async () => {
+/** Vera writes with new keys, but Boris has compared only the code of the former ones. */
+async function writeWithNewKeys() {
   const vera = await world.register('Вера');
   const chatId = await world.createGroup([anna, vera, boris]);
   await boris.read(chatId);
@@ -97,10 +98,26 @@ test('who has compared codes with a participant reads on with new keys after com
   };
   expect(await read()).toEqual(['Вера, это ты?', 'с возвращением', 'мы рады']);
   expect(known.withheldSince! > known.rows[1]!.createdAt).toBe(true);
+  return { vera, renewed, chatId, known, read };
+}
+
+test('who has compared codes with a participant reads on with new keys after comparing the new codes', async () => {
+  const { vera, chatId, known, read } = await writeWithNewKeys();
   await compareCodes(boris, chatId, vera);
   expect(await read()).toEqual(['Вера, это ты?', 'с возвращением', 'это я', 'мы рады']);
   expect(known.withheldSince).toBeUndefined();
 });
+
+test.each(['is removed', 'leaves'])(
+  'a group counts as read again once somebody %s whose new codes its reader never compared',
+  async (how) => {
+    const { vera, renewed, chatId, known, read } = await writeWithNewKeys();
+    if (how === 'leaves') await renewed.client.post(`/chats/${chatId}/leave`);
+    else await anna.client.delete(`/chats/${chatId}/participants/${vera.userId}`);
+    expect(await read()).toEqual(['Вера, это ты?', 'с возвращением', 'мы рады']);
+    expect(known.withheldSince).toBeUndefined();
+  },
+);
 
 test('nobody writes copies for the new devices of a participant whom no member has approved', async () => {
   const vera = await world.register('Вера');

@@ -121,3 +121,17 @@ test('tabs send files to one chat one after another, and each file goes up once'
   expect((await boris.read(chatId)).slice(-2)).toEqual(['первый', 'второй']);
   expect(uploads).toHaveLength(2);
 });
+
+test('a tab knows of files that another one has left, so that they go on', async () => {
+  const { id } = await anna.transport.identity();
+  const [tab, other] = [openTab(), openTab()];
+  const stop = stopAt(anna, /^before PUT /);
+  const items = [{ file: new File(['видео'], 'видео'), displayMode: 'file' as const }];
+  const sending = tab.chats.sendAttachments(chatId, 'видео', items);
+  await stop.reached;
+  // The first is about to send them itself.
+  expect(await other.trust.accountSigns(id)).not.toBe(await tab.trust.accountSigns(id));
+  stop.goOn();
+  await sending;
+  expect(await other.trust.accountSigns(id)).toBe(await tab.trust.accountSigns(id));
+});
