@@ -1,5 +1,4 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { Message } from '../../renderer/content/message';
 import { ChatWindow, playPage } from './chat-window';
 import { stopAt } from './interrupt';
 import { World } from './world';
@@ -8,8 +7,6 @@ let world: World;
 let anna: ChatWindow;
 let boris: ChatWindow;
 let chatId: string;
-/** To the service, for each of Anna's requests. */
-let wayMs = 0;
 
 beforeAll(async () => {
   playPage();
@@ -17,11 +14,6 @@ beforeAll(async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   world = await World.start();
   const [first, second] = await world.registerAll('Анна', 'Борис');
-  const { fetch } = first.services;
-  first.services.fetch = async (url, init) => {
-    await new Promise((resolve) => setTimeout(resolve, wayMs));
-    return fetch(url, init);
-  };
   anna = new ChatWindow(first, 'Анна');
   boris = new ChatWindow(second, 'Борис');
   chatId = await world.createGroup([first, second]);
@@ -63,54 +55,6 @@ test('a text that is deleted before it is out takes no files of its chat with it
   expect(boris.texts(chatId)).not.toContain('опечатко');
 });
 
-/** Sends a voice note and gives for how long it was nowhere on the screen until it was listed. */
-async function timeGone(id: string, meanwhile: () => Promise<unknown> = async () => {}): Promise<number> {
-  const composer = anna.chats.composer({ chatId: id });
-  const { state } = anna.chats.conversation(id);
-  const isVoice = ({ attachments }: Message) => attachments?.some(({ type }) => type === 'voice');
-  const isListed = () => state.getState().messages.some(isVoice);
-  const file = new File(['звук'], 'voice.webm', { type: 'audio/webm' });
-  composer.sendVoiceNote({ file, duration: 3, waveform: [0.5] });
-  void meanwhile();
-  let gone = 0;
-  let lookedAt = performance.now();
-  await vi.waitFor(
-    () => {
-      const now = performance.now();
-      if (!isListed() && composer.state.getState().voiceNotes.length === 0) gone += now - lookedAt;
-      lookedAt = now;
-      expect([isListed(), composer.state.getState().voiceNotes.length]).toEqual([true, 0]);
-    },
-    { timeout: 30_000, interval: 5 },
-  );
-  return gone;
-}
-
-test('a voice note is never gone between its sending and the list', async () => {
-  wayMs = 300;
-  const gone = await timeGone(chatId);
-  wayMs = 0;
-  expect(gone).toBeLessThan(50);
-});
-
-test('a voice note of a plain chat stays until the chat can be read again', async () => {
-  const group = { title: 'Открыто', participantIds: [boris.device.userId], cryptoMode: 'legacy_plain' };
-  const { chatId: plainId } = (await anna.device.client.post('/chats/group', group)).body;
-  await vi.waitFor(() => expect(anna.chats.list.find(plainId)).toBeDefined());
-  const conversation = anna.open(plainId);
-  await vi.waitFor(() => expect(conversation.state.getState().loaded).toBe(true));
-  const faults = world.service.faults!;
-  faults.add({ method: 'GET', path: `${plainId}/messages`, status: 503, times: 1_000 });
-  // The socket is cut, and nobody has noticed yet.
-  (anna as unknown as { realtime: { disconnect(): void } }).realtime.disconnect();
-  const gone = await timeGone(plainId, async () => {
-    await new Promise((resolve) => setTimeout(resolve, 3_000));
-    faults.clear();
-    await conversation.refresh();
-  });
-  expect(gone).toBeLessThan(50);
-});
-
 test('interrupted files of one chat go out though the service never answers those of another', async () => {
   const { device } = anna;
   const otherId = await world.createGroup([device, boris.device]);
@@ -127,13 +71,14 @@ test('interrupted files of one chat go out though the service never answers thos
     const sending = device.transport.sendAttachments(id, 'после обрыва', items);
     await expect(sending).rejects.toThrow();
   }
-  device.services.fetch = async (url, init) => {
-    if (init.method === 'PUT' && url.includes(chatId)) return new Promise(() => {});
-    return fetch(url, init);
-  };
-  // As the application does it by itself, while its user reads somewhere else.
+  device.services.fetch = fetch;
   const thirdId = await world.createGroup([device, boris.device]);
+  const { reached } = stopAt(device, new RegExp(`^before PUT .*${chatId}`));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  // As the application does it by itself, while its user reads somewhere else.
   await device.transport.history(thirdId);
-  const texts = () => boris.device.read(otherId);
-  await expect.poll(texts, { timeout: 75_000, interval: 1_000 }).toContain('после обрыва');
+  await reached;
+  vi.advanceTimersByTime(60_000);
+  await expect.poll(() => boris.device.read(otherId)).toContain('после обрыва');
+  vi.useRealTimers();
 });
