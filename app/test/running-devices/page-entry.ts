@@ -52,8 +52,11 @@ const services: TransportServices = Object.create(pageServices, {
   fetch: {
     value: (url: string, init: RequestInit) => {
       const { pathname } = new URL(url);
+      const headers = new Headers(init.headers);
+      // A lie has not been heard yet.
+      if (testInterest.answers) headers.delete('X-Nadri-Known');
       return perform(`${init.method} ${pathname}`, async () =>
-        hear(pathname, await pageServices.fetch(url, init)),
+        hear(pathname, await pageServices.fetch(url, { ...init, headers })),
       );
     },
   },
