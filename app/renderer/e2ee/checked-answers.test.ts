@@ -72,6 +72,13 @@ test.each<[string, () => Promise<unknown>]>([
     },
   ],
   [
+    'has without a name',
+    async () => {
+      respond = async () => Response.json(rostersOf(1));
+      answers.keep('laptop', (await read())!);
+    },
+  ],
+  [
     'has under a name that is not its own',
     async () => {
       const tag = await nameOf(rostersOf(2));

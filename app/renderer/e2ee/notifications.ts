@@ -55,8 +55,6 @@ export class Notifications {
     const event = events.find((one) => one.sequence === sequence);
     const isMessage = event?.kind === 'application' && (event.applicationKind ?? 'message') === 'message';
     if (!isMessage) return undefined;
-    const { devices } = await this.log.rosters.ownRoster();
-    if (devices.some(({ id }) => id === event.senderDeviceId)) return undefined;
 
     const notify = (text = ''): MessageNotification => ({
       eventId: event.clientEventId,
@@ -66,12 +64,17 @@ export class Notifications {
       kind: 'message',
     });
     try {
-      const message = await this.messageOf(chatId, event);
-      if (!message || message.deletedAt || message.senderUserId === this.link.userId) return undefined;
+      const message = await this.messageOf(chatId, event, events);
+      // Rows without a sender are old.
+      if (!message?.senderUserId || message.deletedAt || message.senderUserId === this.link.userId)
+        return undefined;
       if (policy.mentionsOnly && !this.isMentioned(message, policy)) return undefined;
       return notify(message.textSource);
     } catch {
-      return policy.mentionsOnly ? undefined : notify();
+      // Who has written it can't be read, either.
+      const { devices } = await this.log.rosters.ownRoster();
+      const isOwn = devices.some(({ id }) => id === event.senderDeviceId);
+      return isOwn || policy.mentionsOnly ? undefined : notify();
     }
   }
 
@@ -79,6 +82,7 @@ export class Notifications {
   private async messageOf(
     chatId: string,
     { sequence, messageId }: CryptoEvent,
+    news: readonly CryptoEvent[],
   ): Promise<HistoryMessage | undefined> {
     const stored = async () => {
       const message = messageId ? await this.log.delivery.storedMessage(chatId, messageId) : undefined;
@@ -86,7 +90,7 @@ export class Notifications {
     };
     const known = await stored().catch(() => undefined);
     if (known) return known;
-    await this.histories.latestMessage(chatId);
+    if (!(await this.log.receiving.takeNews(chatId, news))) await this.histories.latestMessage(chatId);
     return (
       (await stored()) ??
       (await this.histories.history(chatId)).find((message) => message.sequence === sequence)

@@ -78,3 +78,27 @@ test('a first message to somebody takes less than half as long as it did', async
   }));
   expect(await clara.read(begun)).toEqual(['привет']);
 });
+
+test('a notification loads its message once, and nobody is told of what they wrote elsewhere', async () => {
+  const laptop = await world.addDevice(anna);
+  await boris.transport.send(chatId, 'и ноутбуку');
+  await laptop.read(chatId);
+  await anna.read(chatId);
+  const announced = async (sender: Installation) => {
+    await sender.transport.send(chatId, 'новость');
+    const { sequence } = (await sender.transport.history(chatId)).at(-1)!;
+    let shown: unknown;
+    const cost = await costOf(async () => {
+      shown = await anna.transport.notification(chatId, sequence, true);
+    });
+    return { ...cost, shown };
+  };
+  for (const [sender, shown] of [
+    [boris, expect.objectContaining({ body: 'новость' })],
+    [laptop, undefined],
+  ] as const) {
+    const { bytes, ...found } = await announced(sender);
+    expect(found).toEqual({ requests: 3, trips: 3, shown });
+    expect(bytes).toBeLessThan(FEW_BYTES);
+  }
+});
