@@ -43,10 +43,10 @@ export class AccountConversation extends ShownConversation implements Conversati
     }
   }
 
-  /** Its event may come late, or never. */
+  /** Its event may come late, or never. One that came first, with what happened since, is newer than the answer. */
   showSent(answer: { messageId: string }): void {
     const message = readPlainMessage(answer, answer.messageId);
-    if (message) this.plain?.add(message);
+    if (message && !this.find(message.id)) this.plain?.add(message);
   }
 
   /** This device repeats an interrupted action itself: resolves once nothing of the chat is on its way any more. */

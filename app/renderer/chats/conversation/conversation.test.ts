@@ -75,6 +75,17 @@ test('an own message is awaited for as long as its chat cannot be read, but not 
   expect(await conversation.awaitSent('deleted')).toBe(true);
 });
 
+test('a late answer to what was just sent takes back nothing that events have brought', async () => {
+  const { conversation } = await openPlain(1);
+  await conversation.load();
+  const sent = record(2, { senderId: userId });
+  conversation.plain!.receive(readPlainMessage(sent)!);
+  conversation.history.readByOther(timeOf(2));
+  conversation.plain!.deleted('m2');
+  conversation.showSent({ messageId: 'm2', ...sent });
+  expect(conversation.find('m2')).toMatchObject({ status: 'read', isDeleted: true });
+});
+
 test('a message that was just sent is shown without its event or a page, and hides no gap before it', async () => {
   const { service, conversation } = await openPlain(20);
   await conversation.load();
