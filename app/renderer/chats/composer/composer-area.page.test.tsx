@@ -15,7 +15,9 @@ import { aMessage } from '../../messages/testing/message-view';
 import { PeopleContext } from '../../people/people-context';
 import { RelationshipsContext } from '../../people/relationships-context';
 import { fakePeople, fakeRelationships } from '../../people/testing/fake-people';
+import { listenDuringTest } from '../../testing/listen-during-test';
 import { stubLayout } from '../../testing/stub-layout';
+import { refuseStrayClicks } from '../../ui/stray-clicks';
 import { type Chats, ChatsContext } from '../chats';
 import { ChatPane } from '../pane/chat-pane';
 import { aChat, fakeChatList } from '../testing/fake-chat-list';
@@ -242,6 +244,29 @@ test('Enter sends what is written, but not while it belongs to the text', async 
   act(() => composer.state.setState({ sending: true }));
   await keyboard.keyboard('{Enter}');
   expect(composer.asked).toHaveLength(1);
+});
+
+test('a double click or a held key that saves an edit does not also send the draft which follows it', async () => {
+  listenDuringTest(refuseStrayClicks);
+  const { field, composer } = await openGroup();
+  const edit = () => act(() => composer.state.setState({ text: 'правка', editingMessageId: 'm' }));
+  const saved = () => act(() => composer.state.setState({ text: 'полмысли', editingMessageId: null }));
+  const click = (name: string, detail: number) => {
+    const button = screen.getByRole('button', { name });
+    fireEvent.pointerDown(button, { pointerType: 'mouse' });
+    fireEvent.click(button, { detail });
+  };
+  edit();
+  click('Сохранить изменения', 1);
+  saved();
+  click('Отправить сообщение', 2);
+  expect(composer.asked).toEqual([['submit']]);
+
+  edit();
+  fireEvent.keyDown(field, { key: 'Enter' });
+  saved();
+  fireEvent.keyDown(field, { key: 'Enter', repeat: true });
+  expect(composer.asked).toHaveLength(2);
 });
 
 test.each([49, 50])('whoever calls all %i members of a channel is asked from 50 on', async (count) => {

@@ -127,8 +127,9 @@ export function ComposerInput({
     if (action === 'select') selectMention(candidates[activeIndex]);
     else if (action === 'close') mentioning.close();
     else if (action) mentioning.move(action === 'next' ? 1 : -1);
-    else if (event.key === 'Enter' && !event.shiftKey) submit();
-    else return;
+    else if (event.key !== 'Enter' || event.shiftKey) return;
+    // Held down, it would also send the draft that follows a saved edit.
+    else if (!event.repeat) submit();
     event.preventDefault();
   };
   // One Escape closes one thing: the list of mentions, the emoji, then the edit.
@@ -198,6 +199,7 @@ export function ComposerInput({
           busy={sending}
           disabled={!canSend && !sending}
           aria-label={isEditing ? 'Сохранить изменения' : 'Отправить сообщение'}
+          data-purpose={isEditing ? 'save' : 'send'}
           // The text keeps the focus.
           onMouseDown={(event) => event.preventDefault()}
           onClick={submit}
