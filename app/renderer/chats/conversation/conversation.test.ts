@@ -86,6 +86,19 @@ test('a late answer to what was just sent takes back nothing that events have br
   expect(conversation.find('m2')).toMatchObject({ status: 'read', isDeleted: true });
 });
 
+test('a second edit stays on screen when the event of the first one arrives, whatever it tells of mentions', async () => {
+  const { conversation } = await openPlain(1);
+  await conversation.load();
+  const mention = { type: 'all', start: 0, length: 4 } as const;
+  for (const text of ['@all раз', '@all два']) {
+    conversation.change('m1', { text, isEdited: true, mentions: [{ ...mention, displayText: '@all' }] });
+  }
+  conversation.plain!.edited('m1', { text: '@all раз', isEdited: true, mentions: [mention] });
+  expect(conversation.find('m1')?.text).toBe('@all два');
+  conversation.plain!.edited('m1', { text: '@all три' });
+  expect(conversation.find('m1')?.text).toBe('@all три');
+});
+
 test('a message that was just sent is shown without its event or a page, and hides no gap before it', async () => {
   const { service, conversation } = await openPlain(20);
   await conversation.load();

@@ -34,7 +34,10 @@ export class PendingChanges {
 
   /** Like `add`, for given fields. Once the history brings another value for one of them, the change is dropped. */
   set(message: Message, fields: Partial<Message>): () => void {
-    const names = Object.keys(fields) as (keyof Message)[];
+    // The service may describe the same mentions in another way; those of a text change with it.
+    const names = (Object.keys(fields) as (keyof Message)[]).filter(
+      (name) => name !== 'mentions' || fields.text === undefined,
+    );
     const isOutdated = (current: Message) =>
       names.some((name) => JSON.stringify(current[name]) !== JSON.stringify(message[name]));
     const key = message.serverId ?? message.id;
