@@ -374,13 +374,15 @@ it('changes one group by its part as it changes it in the whole state', async ()
     { op: 'exchange_group', chatId, other: earlier.replaceAll(chatId, 'fourth') },
     { op: 'exchange_group', chatId, other: earlier },
   ];
+  let reader = readerOfState(device.state);
   for (const change of changes) {
-    const { state } = device;
-    const reader = readerOfState(state);
     const whole = await device.run(change.op, change);
     const { state: changedPart, ...answer } =
       reader.answer(change) ?? (await invokeCore({ ...change, state: reader.partFor(change) }));
     expect({ ...answer, state: reader.wholeWith(String(changedPart), change) }).toEqual(whole);
+    // It goes on with what it has written, and only with that.
+    expect(reader.readerAfter(earlier)).toBeUndefined();
+    reader = reader.readerAfter(device.state)!;
   }
 });
 

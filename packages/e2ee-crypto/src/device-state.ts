@@ -69,8 +69,18 @@ export function readDeviceState(text: unknown): DeviceState {
   }
 }
 
-export function writeDeviceState(state: DeviceState): string {
-  return JSON.stringify({ v: STATE_VERSION, ...state, groups: Object.fromEntries(state.groups) });
+/**
+ * Gives what `JSON.stringify` gives, but copies the MLS states only once: those of hundreds of large groups take many megabytes.
+ * They are base64, which needs no quoting.
+ */
+export function writeDeviceState({ groups, ...device }: DeviceState): string {
+  let text = `${JSON.stringify({ v: STATE_VERSION, ...device }).slice(0, -1)},"groups":{`;
+  let separator = '';
+  for (const [chatId, { mls, ...group }] of groups) {
+    text += `${separator}${JSON.stringify(chatId)}:${JSON.stringify(group).slice(0, -1)},"mls":"${mls}"}`;
+    separator = ',';
+  }
+  return `${text}}}`;
 }
 
 /** How far the device is in a chat's group; without a group, at its beginning. */
@@ -129,6 +139,8 @@ export interface StateReader {
    * "group_status" depend on nothing else, and take long in large groups.
    */
   membershipOf(chatId: unknown): string;
+  /** The reader of a state that this one has just written, which need not be read for it. */
+  readerAfter(state: string): StateReader | undefined;
 }
 
 /** A group's context is shorter than this and its id together; a character of that takes up to three bytes. */
@@ -143,7 +155,7 @@ function membershipText(activeKey: string, { groupId, epoch, joinedAt, removed, 
 }
 
 /** The state after the chat's next event has got its place; undefined when the core has to say what is wrong with it. */
-function withCheckpoint(device: DeviceState, request: HostRequest): string | undefined {
+function withCheckpoint(device: DeviceState, request: HostRequest): DeviceState | undefined {
   const { chatId, sequence, expectedEpoch, recoveryBootstrap } = request;
   const group = typeof chatId === 'string' ? device.groups.get(chatId) : undefined;
   const isInOrder =
@@ -154,13 +166,12 @@ function withCheckpoint(device: DeviceState, request: HostRequest): string | und
     (expectedEpoch === undefined || expectedEpoch === group.epoch);
   if (!isInOrder) return undefined;
   const groups = new Map(device.groups).set(chatId as string, { ...group, seq: sequence as number });
-  return writeDeviceState({ ...device, groups });
+  return { ...device, groups };
 }
 
 export function readerOfState(text: string): StateReader {
-  let device: DeviceState;
   try {
-    device = readDeviceState(text);
+    return readerOf(readDeviceState(text));
   } catch {
     // The core says what is wrong with it.
     return {
@@ -168,16 +179,25 @@ export function readerOfState(text: string): StateReader {
       partFor: () => text,
       wholeWith: (changed) => changed,
       membershipOf: () => text,
+      readerAfter: () => undefined,
     };
   }
+}
+
+function readerOf(device: DeviceState): StateReader {
   const { active, keys, groups } = device;
+  let written: { state: string; device: DeviceState } | undefined;
+  const write = (changed: DeviceState) => {
+    written = { state: writeDeviceState(changed), device: changed };
+    return written.state;
+  };
   return {
     answer(request) {
       const { op, chatId } = request;
       if (op === 'key_package_refs') return packageRefsOf(device);
       if (op === 'checkpoint') {
-        const state = withCheckpoint(device, request);
-        return state === undefined ? undefined : { state };
+        const changed = withCheckpoint(device, request);
+        return changed && { state: write(changed) };
       }
       const isPlaceRead = op === 'get_checkpoint' && typeof chatId === 'string' && chatId !== '';
       return isPlaceRead ? checkpointOf(groups.get(chatId)) : undefined;
@@ -193,11 +213,12 @@ export function readerOfState(text: string): StateReader {
       const group = changed.groups.get(String(chatId));
       if (group) all.set(String(chatId), group);
       else all.delete(String(chatId));
-      return writeDeviceState({ ...changed, groups: all });
+      return write({ ...changed, groups: all });
     },
     membershipOf(chatId) {
       const group = groups.get(String(chatId));
       return group ? membershipText(active, group) : '';
     },
+    readerAfter: (state) => (written?.state === state ? readerOf(written.device) : undefined),
   };
 }

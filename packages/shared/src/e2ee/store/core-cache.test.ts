@@ -10,6 +10,7 @@ const readerOfState = (state: string) => {
     partFor: ({ op, chatId }: CoreRequest) => (op === 'sign' ? 'key' : partOf(chatId)),
     wholeWith: (changedPart: string, { chatId }: CoreRequest) => state.replace(partOf(chatId), changedPart),
     membershipOf: partOf,
+    readerAfter: () => undefined,
   };
 };
 

@@ -28,6 +28,8 @@ interface StateReader {
   wholeWith(changedPart: string, request: CoreRequest): string;
   /** Changes whenever the answer to a request of `LIFETIMES` may. */
   membershipOf(chatId: unknown): string;
+  /** The reader of a state that this one has just written. */
+  readerAfter(state: string): StateReader | undefined;
 }
 
 /**
@@ -76,8 +78,11 @@ export class CoreCache {
   };
 
   #readerOf(state: string): StateReader {
-    if (this.#current?.state !== state) this.#current = { state, reader: this.readerOfState(state) };
-    return this.#current.reader;
+    const current = this.#current;
+    if (current?.state === state) return current.reader;
+    const reader = current?.reader.readerAfter(state) ?? this.readerOfState(state);
+    this.#current = { state, reader };
+    return reader;
   }
 
   #keep(key: string, result: CachedResult): void {

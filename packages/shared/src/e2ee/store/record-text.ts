@@ -9,6 +9,8 @@ export const HISTORY_FIELDS = [
   'withheldMessages',
 ] as const;
 const ITEMS_PER_BLOCK = 128;
+/** The keys of hundreds of large groups are one text of many megabytes. Copied whole, it would keep the garbage collector busy. */
+const TEXT_PIECE = 32 * 1024;
 
 /** A list of a history, with the result for each block of its items. */
 export interface ListBlocks<Block> {
@@ -40,6 +42,13 @@ export function* recordText(
     if (value === undefined) continue;
     const start = `${separator}${JSON.stringify(name)}:`;
     separator = ',';
+    if (typeof value === 'string') {
+      yield utf8(`${start}"`);
+      for (let from = 0; from < value.length; from += TEXT_PIECE)
+        yield utf8(JSON.stringify(value.slice(from, from + TEXT_PIECE)).slice(1, -1));
+      yield utf8('"');
+      continue;
+    }
     if (!isHistoryField(name)) {
       yield utf8(start + JSON.stringify(value));
       continue;
