@@ -132,7 +132,7 @@ export class Installation implements Device {
 
   async #answer(path: string, response: Response): Promise<Response> {
     const isJson = response.headers.get('content-type')?.startsWith('application/json');
-    if (!response.ok || !isJson) return response;
+    if (!response.ok || !isJson || this.falsify === truth) return response;
     const { status, headers } = response;
     return new Response(JSON.stringify(this.falsify(path, await response.json())), { status, headers });
   }
