@@ -1,11 +1,11 @@
 // Prints what a protected channel costs with more and more people in it: processor time of one device and of the service,
 // requests and bytes, and calls of the core. That runs within this process; in the application each call starts another.
-// With another checkout, installed, of an earlier version, it is measured there first, and both are shown.
+// With another checkout, installed, of an earlier version, both are measured in copies of the same channel, side by side.
 //   npx tsx app/benchmarks/big-channel.ts [CHECKOUT] [PEOPLE…]
 import { type ChildProcess, fork } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { copyFileSync, mkdtempSync, rmSync } from 'node:fs';
+import { copyFileSync, cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { invokeCore } from '@nadri/e2ee-crypto/node';
@@ -13,28 +13,43 @@ import { startTestService, TestClient } from '@nadri/local-service/testing/clien
 import { RecoveryTransport } from '../renderer/e2ee/recovery-transport';
 import { coreHere } from '../src/e2ee/core-here';
 import { DesktopCryptoStore } from '../src/e2ee/desktop-crypto-store';
+import { ProtectedRecordStore } from '../src/e2ee/protected-record-store';
 import { TestCipher } from '../src/e2ee/testing/test-cipher';
 import { Installation } from '../test/protected-chats/installation';
 
-const REPEATS = 3;
+const NEWCOMERS = 3;
+/** Enough that the code is as fast as in an application that has run for a while. */
+const REPEATS = 15;
 /** A device gives up when it has let in more of them at once. */
 const MOST_GUESTS = 500;
+const MANY_CHANNELS = 200;
 
 const UNITS = { device: 'ms', service: 'ms', requests: 'requests', KiB: 'KiB', core: 'core calls' };
 
 type Cost = Record<keyof typeof UNITS, number>;
+type Report = (name: string, costs: readonly Cost[], share?: number) => void;
+type Rows = Map<string, Cost>;
 
-interface Row {
+interface Account {
+  folder: string;
+  id: string;
+  accessToken: string;
+}
+
+/** What is known of a channel between two runs of its service. */
+interface Channel {
   people: number;
-  name: string;
-  cost: Cost;
+  chatId: string;
+  invite: string;
+  owner: Account;
+  other: Account;
 }
 
 const start = (file: string, ...input: string[]) => fork(file, input, { execArgv: process.execArgv });
 
 /** In a process of its own, so that its time can be told from that of the devices. */
-async function serve(): Promise<void> {
-  const service = await startTestService({ accessTokenSeconds: 864_000 });
+async function serve(dataFolder: string): Promise<void> {
+  const service = await startTestService({ accessTokenSeconds: 864_000, dataFolder });
   process.on('message', async (message) => {
     if (message === 'time') process.send!(process.cpuUsage());
     else await service.close().then(() => process.exit());
@@ -42,9 +57,8 @@ async function serve(): Promise<void> {
   process.send!(service.origin);
 }
 
-async function measure(sizes: readonly number[], report: (row: Row) => void): Promise<void> {
-  const root = mkdtempSync(join(tmpdir(), 'nadri-channel-'));
-  const service = start(import.meta.filename, 'serve');
+async function openWorld(root: string) {
+  const service = start(import.meta.filename, 'serve', join(root, 'service'));
   const ask = async (question: string) => {
     service.send(question);
     return (await once(service, 'message'))[0];
@@ -56,15 +70,6 @@ async function measure(sizes: readonly number[], report: (row: Row) => void): Pr
     counts.core++;
     return invokeCore(request);
   };
-  const register = async (name: string) => {
-    const folder = join(root, randomUUID());
-    const openStore = () => new DesktopCryptoStore(folder, coreHere(countedCore), new TestCipher());
-    const device = new Installation(openStore, await TestClient.register(origin, name));
-    count(device);
-    await device.transport.registerFirstDevice();
-    await device.transport.publishKeyPackage();
-    return device;
-  };
   const count = (device: Installation) => {
     device.services.fetch = async (url, init) => {
       const response = await fetch(url, init);
@@ -74,136 +79,202 @@ async function measure(sizes: readonly number[], report: (row: Row) => void): Pr
       return response;
     };
   };
-  const cost = async (step: () => Promise<unknown>): Promise<Cost> => {
-    Object.assign(counts, { requests: 0, KiB: 0, core: 0 });
-    const before = await ask('time');
-    const start = process.cpuUsage();
-    await step();
-    const { user, system } = process.cpuUsage(start);
-    const after = await ask('time');
-    const ofService = after.user + after.system - before.user - before.system;
-    return { device: (user + system) / 1000, service: ofService / 1000, ...counts };
+  const openDevice = (folder: string, client: TestClient) => {
+    const openStore = () =>
+      new DesktopCryptoStore(join(root, folder), coreHere(countedCore), new TestCipher());
+    const device = new Installation(openStore, client);
+    count(device);
+    return device;
   };
+  return {
+    count,
+    open: ({ folder, id, accessToken }: Account) =>
+      openDevice(folder, Object.assign(new TestClient(origin), { id, accessToken })),
+    async register(name: string, folder: string = randomUUID()) {
+      const device = openDevice(folder, await TestClient.register(origin, name));
+      await device.transport.registerFirstDevice();
+      await device.transport.publishKeyPackage();
+      return device;
+    },
+    async cost(step: () => Promise<unknown>): Promise<Cost> {
+      Object.assign(counts, { requests: 0, KiB: 0, core: 0 });
+      const before = await ask('time');
+      const start = process.cpuUsage();
+      await step();
+      const { user, system } = process.cpuUsage(start);
+      const after = await ask('time');
+      const ofService = after.user + after.system - before.user - before.system;
+      return { device: (user + system) / 1000, service: ofService / 1000, ...counts };
+    },
+    async close() {
+      service.send('end');
+      await once(service, 'exit');
+    },
+  };
+}
 
-  const owner = await register('Анна');
-  const other = await register('Борис');
+type World = Awaited<ReturnType<typeof openWorld>>;
+
+const channelFile = (root: string) => join(root, 'channel.json');
+const readChannel = (root: string): Channel => JSON.parse(readFileSync(channelFile(root), 'utf8'));
+const accountOf = ({ client: { id, accessToken } }: Installation, folder: string): Account => ({
+  folder,
+  id,
+  accessToken,
+});
+
+async function come(world: World, invite: string): Promise<void> {
+  const device = await world.register('Гость');
+  const { status } = await device.client.post(`/invites/${invite}/accept`);
+  if (status !== 200) throw new Error(`Not let into the community: ${status}`);
+  device.close();
+}
+
+async function found(root: string): Promise<void> {
+  const world = await openWorld(root);
+  const owner = await world.register('Анна', 'owner');
+  const other = await world.register('Борис', 'other');
   const { body } = await owner.client.post('/communities', { name: 'Походы' });
   const path = `/communities/${body.community.id}`;
   const { body: opened } = await owner.client.get(path);
   const { chatId } = opened.community.channels.find(({ type }: { type: string }) => type === 'text');
-  const { invite } = (await owner.client.post(`${path}/invites`, {})).body;
-  const come = async (device: Installation) => {
-    const { status } = await device.client.post(`/invites/${invite.token}/accept`);
-    if (status !== 200) throw new Error(`Not let into the community: ${status}`);
-    device.close();
-  };
+  const invite = (await owner.client.post(`${path}/invites`, {})).body.invite.token;
   await owner.transport.resumeEnrollment(chatId);
-  await come(other);
+  await other.client.post(`/invites/${invite}/accept`);
   await owner.transport.resumeEnrollment(chatId);
   await other.read(chatId);
-
-  const note = (name: string, costs: readonly Cost[], share = 1) => {
-    const medians = Object.keys(UNITS).map((key) => {
-      const values = costs.map((one) => one[key as keyof Cost] / share).sort((one, other) => one - other);
-      return [key, values[values.length >> 1]!];
-    });
-    report({ people, name, cost: Object.fromEntries(medians) });
-  };
-
-  let people = 2;
-  for (const size of sizes) {
-    while (people < size - REPEATS) {
-      const guests = Math.min(MOST_GUESTS, size - REPEATS - people);
-      for (let at = 0; at < guests; at += 10) {
-        const group = Array.from({ length: Math.min(10, guests - at) }, () => register('Гость'));
-        for (const device of await Promise.all(group)) await come(device);
-      }
-      people += guests;
-      const all = await cost(() => owner.transport.resumeEnrollment(chatId));
-      note('letting in, of many at once', [all], guests);
-    }
-    await other.transport.sync(chatId);
-
-    const letIn: Cost[] = [];
-    const follow: Cost[] = [];
-    const upkeep: Cost[] = [];
-    for (let repeat = 0; repeat < REPEATS; repeat++) {
-      await come(await register('Гость'));
-      people++;
-      letIn.push(await cost(() => owner.transport.resumeEnrollment(chatId)));
-      follow.push(await cost(() => other.transport.sync(chatId)));
-      const recovery = other.open(RecoveryTransport);
-      upkeep.push(await cost(() => recovery.withAccountSnapshot(() => recovery.maintainGroups())));
-    }
-    note('letting in one more', letIn);
-    note('another member follows that', follow);
-    note('and looks the group through', upkeep);
-    note('renewing keys', [await cost(() => owner.transport.updateLeaf(chatId))]);
-    note('another member follows the new keys', [await cost(() => other.transport.sync(chatId))]);
-
-    const repeated = async (step: () => Promise<unknown>) => {
-      const all: Cost[] = [];
-      for (let repeat = 0; repeat < REPEATS; repeat++) all.push(await cost(step));
-      return all;
-    };
-    const recovery = other.open(RecoveryTransport);
-    const { id } = await other.transport.identity();
-    note('an idle look at the account', await repeated(() => recovery.accountSigns(id)));
-    note(
-      'an idle look at its groups',
-      await repeated(() => recovery.withAccountSnapshot(() => recovery.maintainGroups())),
-    );
-    const sends: Cost[] = [];
-    const receipts: Cost[] = [];
-    const looks: Cost[] = [];
-    for (let repeat = 0; repeat < REPEATS; repeat++) {
-      sends.push(await cost(() => owner.transport.send(chatId, `сообщение ${repeat}`)));
-      receipts.push(await cost(() => other.transport.incrementalHistory(chatId)));
-      looks.push(await cost(() => recovery.withAccountSnapshot(() => recovery.maintainGroups())));
-    }
-    note('sending a message', sends);
-    note('receiving a message', receipts);
-    note('and looking through the groups later', looks);
-    const opening: Cost[] = [];
-    for (let repeat = 0; repeat < REPEATS; repeat++) {
-      other.restart();
-      count(other);
-      opening.push(
-        await cost(async () => {
-          await other.transport.history(chatId);
-          await other.transport.contactStates(chatId);
-        }),
-      );
-    }
-    note('opening the channel after a start', opening);
-    const again = () => Promise.all([other.transport.history(chatId), other.transport.contactStates(chatId)]);
-    note('opening it again', await repeated(again));
-  }
-
-  service.send('end');
-  await once(service, 'exit');
-  rmSync(root, { recursive: true, force: true });
+  const accounts = { owner: accountOf(owner, 'owner'), other: accountOf(other, 'other') };
+  writeFileSync(channelFile(root), JSON.stringify({ people: 2, chatId, invite, ...accounts }));
+  await world.close();
 }
 
-/** Measures what another checkout does. */
-async function measureIn(checkout: string, sizes: readonly number[]): Promise<Row[]> {
-  const copy = join(checkout, `app/benchmarks/${randomUUID()}.ts`);
-  copyFileSync(import.meta.filename, copy);
+async function fill(root: string, size: number, report: Report): Promise<void> {
+  const channel = readChannel(root);
+  const world = await openWorld(root);
+  const [owner, other] = [world.open(channel.owner), world.open(channel.other)];
+  while (channel.people < size) {
+    const guests = Math.min(MOST_GUESTS, size - channel.people);
+    for (let at = 0; at < guests; at += 10)
+      await Promise.all(Array.from({ length: Math.min(10, guests - at) }, () => come(world, channel.invite)));
+    channel.people += guests;
+    const all = await world.cost(() => owner.transport.resumeEnrollment(channel.chatId));
+    report('letting in, of many at once', [all], guests);
+  }
+  await other.transport.sync(channel.chatId);
+  writeFileSync(channelFile(root), JSON.stringify(channel));
+  await world.close();
+}
+
+/** The same channel many times over, as far as the device's state is concerned. */
+async function multiply(root: string, { folder, id }: Account, chatId: string): Promise<void> {
+  const records = new ProtectedRecordStore(join(root, folder), new TestCipher());
+  const record = (await records.open(id))!;
+  const state = JSON.parse(record.state);
+  for (let number = 1; number < MANY_CHANNELS; number++) state.groups[randomUUID()] = state.groups[chatId];
+  await records.write(id, { ...record, state: JSON.stringify(state) });
+}
+
+async function measure(root: string, report: Report): Promise<void> {
+  const channel = readChannel(root);
+  const { chatId } = channel;
+  const world = await openWorld(root);
+  const { cost } = world;
+  const [owner, other] = [world.open(channel.owner), world.open(channel.other)];
+  const repeated = async (step: () => Promise<unknown>, before: () => unknown = () => {}) => {
+    const all: Cost[] = [];
+    for (let repeat = 0; repeat < REPEATS; repeat++) {
+      await before();
+      all.push(await cost(step));
+    }
+    return all;
+  };
+  await owner.transport.history(chatId);
+  await other.transport.history(chatId);
+
+  const letIn: Cost[] = [];
+  const follow: Cost[] = [];
+  const upkeep: Cost[] = [];
+  const renew: Cost[] = [];
+  const followKeys: Cost[] = [];
+  const recovery = other.open(RecoveryTransport);
+  const lookThrough = () => recovery.withAccountSnapshot(() => recovery.maintainGroups());
+  for (let newcomer = 0; newcomer < NEWCOMERS; newcomer++) {
+    await come(world, channel.invite);
+    letIn.push(await cost(() => owner.transport.resumeEnrollment(chatId)));
+    follow.push(await cost(() => other.transport.sync(chatId)));
+    upkeep.push(await cost(lookThrough));
+    renew.push(await cost(() => owner.transport.updateLeaf(chatId)));
+    followKeys.push(await cost(() => other.transport.sync(chatId)));
+  }
+  report('letting in one more', letIn);
+  report('another member follows that', follow);
+  report('and looks the group through', upkeep);
+  report('renewing keys', renew);
+  report('another member follows the new keys', followKeys);
+
+  const { id } = await other.transport.identity();
+  report('an idle look at the account', await repeated(() => recovery.accountSigns(id)));
+  report('an idle look at its groups', await repeated(lookThrough));
+  const send = () => owner.transport.send(chatId, 'Пора в путь');
+  const receive = () => other.transport.incrementalHistory(chatId);
+  report('sending a message', await repeated(send, receive));
+  await receive();
+  report('receiving a message', await repeated(receive, send));
+  const exchange = async () => {
+    await send();
+    await receive();
+  };
+  report('and looking through the groups later', await repeated(lookThrough, exchange));
+
+  const restart = async () => {
+    other.restart();
+    world.count(other);
+    // The application has asked for it before it shows any chat.
+    await other.transport.identity();
+  };
+  const opening = async () => {
+    await other.transport.history(chatId);
+    await other.transport.contactStates(chatId);
+  };
+  report('opening the channel after a start', await repeated(opening, restart));
+  report('opening it again', await repeated(opening));
+
+  await multiply(root, channel.other, chatId);
+  await restart();
+  await receive();
+  report(`receiving, in ${MANY_CHANNELS} such channels`, await repeated(receive, send));
+  await world.close();
+}
+
+const median = (costs: readonly Cost[], share = 1): Cost => {
+  const medians = Object.keys(UNITS).map((key) => {
+    const values = costs.map((one) => one[key as keyof Cost] / share).sort((one, other) => one - other);
+    return [key, values[values.length >> 1]!];
+  });
+  return Object.fromEntries(medians);
+};
+
+/** In a copy of the channel, by the code of a checkout. */
+async function measureIn(checkout: string, original: string): Promise<Rows> {
+  const root = mkdtempSync(join(tmpdir(), 'nadri-channel-'));
+  const file = join(checkout, `app/benchmarks/${randomUUID()}.ts`);
   let child: ChildProcess | undefined;
   try {
-    const rows: Row[] = [];
-    child = start(copy, 'report', ...sizes.map(String));
-    child.on('message', (row: Row) => rows.push(row));
+    cpSync(original, root, { recursive: true });
+    copyFileSync(import.meta.filename, file);
+    const rows: Rows = new Map();
+    child = start(file, 'measure', root);
+    child.on('message', ([name, cost]: [string, Cost]) => rows.set(name, cost));
     await once(child, 'exit');
     return rows;
   } finally {
     child?.kill();
-    rmSync(copy);
+    rmSync(file);
+    rmSync(root, { recursive: true, force: true });
   }
 }
 
-function print({ people, name, cost }: Row, earlier: readonly Row[]): void {
-  const before = earlier.find((row) => row.people === people && row.name === name)?.cost;
+function print(people: number, name: string, cost: Cost, before?: Cost): void {
   const cells = Object.entries(UNITS).map(([key, unit]) => {
     const values = [before, cost].flatMap((one) => (one ? one[key as keyof Cost].toFixed(0) : []));
     return `${values.join(' → ').padStart(before ? 13 : 6)} ${unit}`;
@@ -211,17 +282,30 @@ function print({ people, name, cost }: Row, earlier: readonly Row[]): void {
   console.log([String(people).padStart(4), name.padEnd(36), ...cells].join('  '));
 }
 
+async function compare(earlier: string | undefined, sizes: readonly number[]): Promise<void> {
+  const root = mkdtempSync(join(tmpdir(), 'nadri-channel-'));
+  await found(root);
+  console.log(`people${' '.repeat(42)}device    service`);
+  for (const size of sizes) {
+    await fill(root, size - NEWCOMERS, (name, costs, share) => print(size, name, median(costs, share)));
+    const today = join(import.meta.dirname, '../..');
+    const [rows, before] = await Promise.all([
+      measureIn(today, root),
+      earlier === undefined ? undefined : measureIn(earlier, root),
+    ]);
+    for (const [name, cost] of rows) print(size, name, cost, before?.get(name));
+  }
+  rmSync(root, { recursive: true, force: true });
+}
+
 const [first = '', ...others] = process.argv.slice(2);
-if (first === 'serve') await serve();
+if (first === 'serve') await serve(others[0]!);
 else {
-  const isCheckout = first !== '' && Number.isNaN(Number(first));
-  const given = (isCheckout ? others : [first, ...others]).filter(Boolean).map(Number);
-  const sizes = given.length ? given : [50, 100, 200, 300];
-  if (first === 'report') await measure(sizes, (row) => process.send!(row));
+  if (first === 'measure') await measure(others[0]!, (name, costs) => process.send!([name, median(costs)]));
   else {
-    const earlier = isCheckout ? await measureIn(first, sizes) : [];
-    console.log(`people${' '.repeat(42)}device    service`);
-    await measure(sizes, (row) => print(row, earlier));
+    const isCheckout = first !== '' && Number.isNaN(Number(first));
+    const given = (isCheckout ? others : [first, ...others]).filter(Boolean).map(Number);
+    await compare(isCheckout ? first : undefined, given.length ? given : [50, 100, 200, 300]);
   }
   process.exit();
 }
