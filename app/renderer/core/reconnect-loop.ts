@@ -79,6 +79,9 @@ export class ReconnectLoop {
     signal: AbortSignal,
   ): Promise<boolean> {
     const { maxAttempts, backoffMs } = this.policy;
+    const end = new Promise<false>((resolve) => {
+      signal.addEventListener('abort', () => resolve(false), { once: true });
+    });
     for (let attemptNumber = 1; attemptNumber <= maxAttempts; attemptNumber += 1) {
       if (attemptNumber > 1) {
         const pause = backoffMs[Math.min(attemptNumber - 2, backoffMs.length - 1)] ?? 0;
@@ -90,7 +93,8 @@ export class ReconnectLoop {
         }
       }
       if (signal.aborted) return false;
-      if (await attempt({ attemptNumber, signal })) return !signal.aborted;
+      // An attempt may wait for an answer that never comes.
+      if (await Promise.race([attempt({ attemptNumber, signal }), end])) return !signal.aborted;
     }
     return false;
   }

@@ -272,6 +272,14 @@ test('a lost room is replaced although the service is slow', async () => {
   expect(state().status).toBe('connected');
 });
 
+test('a recovery ends in time although no answer comes', async () => {
+  await session.connect('workshop');
+  around.getVoiceAccess = () => new Promise(() => {});
+  around.room.lose();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(state().status).toBe('failed');
+});
+
 test('somebody who already sees a shared screen waits for nobody', async () => {
   await session.connect('workshop');
   session.state.setState({ videoStreams: [{ source: 'screen', userId: 'boris' }] as never });
