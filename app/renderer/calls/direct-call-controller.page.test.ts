@@ -210,6 +210,22 @@ it.each([
   expect(world.state.status).toBe(status);
 });
 
+it('stops ringing when no new connection tells of the call', async () => {
+  await world.emit('call:incoming', incoming);
+  world.resumeCall.mockImplementation(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 5_000));
+    throw new Error('call resume timeout');
+  });
+  world.reopen.mockImplementation(() => {
+    void world.emit('disconnect', { reason: 'io client disconnect' });
+    void world.emit('realtime:ready', {});
+  });
+  await world.emit('disconnect', { reason: 'transport close' });
+  await world.emit('realtime:ready', {});
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(world.state.status).toBe('idle');
+});
+
 it('lets the user accept again after postponing the microphone', async () => {
   await world.emit('call:incoming', incoming);
   world.openMicrophone = () => Promise.reject(new MicrophonePostponedError());

@@ -404,7 +404,8 @@ export class DirectCallController implements AccountPart {
 
   /** Keeps ringing for a while. The call is checked as soon as the service is back. */
   private ringWithoutService(call: RunningCall): void {
-    if (call.hasSentAccept || !this.state.getState().callId) return;
+    // Connections that are lost before the service has answered give it no more time.
+    if (call.hasSentAccept || call.expectsAnswer || !this.state.getState().callId) return;
     call.expectAnswer(LONGEST_ABSENCE_MS, () => {
       if (call.isCaller) this.failLocally(call, new Error('service is away'));
       // The service announces it again if the call still exists.

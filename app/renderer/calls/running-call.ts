@@ -112,6 +112,11 @@ export class RunningCall {
 
   hasAnswer(): void {
     clearTimeout(this.answerTimer);
+    this.answerTimer = undefined;
+  }
+
+  get expectsAnswer(): boolean {
+    return this.answerTimer !== undefined;
   }
 
   setGameMode(gameMode: boolean): void {
