@@ -44,7 +44,10 @@ test('labels of counts, typists and mutes', () => {
 
 test('a chat that was muted for an hour stays so on a computer whose clock is three hours ahead', () => {
   const now = Date.now();
-  const serviceClock = new Map([['', { serverTime: now, observedAt: performance.now() }]]);
+  // Long ago, a hidden window has asked the service for nothing since.
+  const observedAt = performance.now() - 2 * HOUR_MS;
+  const seen = { serverTime: now - 2 * HOUR_MS, observedAt, localTime: now + HOUR_MS };
+  const serviceClock = new Map([['', seen]]);
   vi.stubGlobal('__nadriDeviceProofClocks', serviceClock);
   vi.spyOn(Date, 'now').mockReturnValue(now + 3 * HOUR_MS);
   onTestFinished(() => {

@@ -1,12 +1,11 @@
 import type { PartUploader, User } from '@nadri/api-client';
-import { API_ORIGIN } from '@nadri/shared/configuration';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
 import { guardedLocalStorage } from '../core/guarded-storage';
 import { isTypingText } from '../core/page-environment';
 import type { PageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
-import { deviceProofNow } from '../core/server-clock';
+import { serverNow } from '../core/server-clock';
 import { nameOfUser } from '../core/user-record';
 import { waitForCryptoQuiet } from '../e2ee/crypto-activity';
 import type { ProtectedChats } from '../e2ee/protected-chats';
@@ -89,7 +88,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     protectedChats,
     legacyHistory,
     seenChats,
-    now: () => deviceProofNow(API_ORIGIN),
+    now: serverNow,
   });
   const readByOthers = new ReadByOthers(guardedLocalStorage, userId);
   const receipts = new ReadReceipts({ chatsApi, list });

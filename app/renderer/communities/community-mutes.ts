@@ -1,11 +1,10 @@
 import type { CommunitiesClient, MuteFields } from '@nadri/api-client';
-import { API_ORIGIN } from '@nadri/shared/configuration';
 import { createStore } from 'zustand/vanilla';
 import { LimitedRequests } from '../content/limited-requests';
 import type { AccountPart } from '../core/account-part';
 import type { RealtimeClient } from '../core/realtime-client';
 import { subscribeRealtime } from '../core/realtime-subscription';
-import { deviceProofNow } from '../core/server-clock';
+import { serverNow } from '../core/server-clock';
 import { SingleRuns } from '../core/single-run';
 
 const REQUESTS_AT_ONCE = 4;
@@ -20,7 +19,7 @@ type Ends = ReadonlyMap<string, number>;
 function endOf({ muted, mutedUntil, muteIndefinitely }: MuteFields): number {
   if (!muted) return 0;
   if (muteIndefinitely || !mutedUntil) return Number.POSITIVE_INFINITY;
-  return Date.now() + Date.parse(mutedUntil) - deviceProofNow(API_ORIGIN);
+  return Date.now() + Date.parse(mutedUntil) - serverNow();
 }
 
 export interface Mutes {

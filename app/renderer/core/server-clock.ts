@@ -1,8 +1,12 @@
+import { API_ORIGIN } from '@nadri/shared/configuration';
+
 interface ClockObservation {
   /** Milliseconds since the epoch, estimated for the moment of the observation. */
   serverTime: number;
   /** On the monotonic clock. */
   observedAt: number;
+  /** The same moment by the clock of the computer. */
+  localTime: number;
 }
 
 const page = globalThis as {
@@ -38,15 +42,23 @@ export function observeServerClock(baseUrl: string, response: Response, startedA
   if (Number.isNaN(date)) return;
   page.__nadriDeviceProofClocks ??= new Map();
   const serverTime = date + DATE_HEADER_MEAN_ERROR_MS + roundTrip / 2;
-  page.__nadriDeviceProofClocks.set(origin, { serverTime, observedAt });
+  page.__nadriDeviceProofClocks.set(origin, { serverTime, observedAt, localTime: Date.now() });
 }
+
+const observationOf = (baseUrl: string) => page.__nadriDeviceProofClocks?.get(secureOrigin(baseUrl) ?? '');
 
 /** The time for a device proof: the server's as far as it is known, so that a wrong local clock does no harm. */
 export function deviceProofNow(baseUrl: string): number {
-  const observation = page.__nadriDeviceProofClocks?.get(secureOrigin(baseUrl) ?? '');
+  const observation = observationOf(baseUrl);
   if (observation) {
     const age = performance.now() - observation.observedAt;
     if (age >= 0 && age <= OBSERVATION_LIFETIME_MS) return Math.trunc(observation.serverTime + age);
   }
   return Date.now();
+}
+
+/** For what lasts hours, such as a mute: the clock of the computer, corrected by what was last seen of the server's. */
+export function serverNow(): number {
+  const { serverTime = 0, localTime = 0 } = observationOf(API_ORIGIN) ?? {};
+  return Math.trunc(Date.now() + serverTime - localTime);
 }

@@ -1,6 +1,5 @@
 import type { Chat } from '@nadri/api-client';
-import { API_ORIGIN } from '@nadri/shared/configuration';
-import { deviceProofNow } from '../../core/server-clock';
+import { serverNow } from '../../core/server-clock';
 
 /** The first one is preselected. */
 export const muteDurationOptions = [
@@ -16,7 +15,7 @@ export const muteDurationOptions = [
 /** By the service's clock. A set end of the mute decides alone: `muted` may be older than it. */
 export function isChatMuted(
   chat: Partial<Pick<Chat, 'muted' | 'mutedUntil' | 'muteIndefinitely'>>,
-  now = deviceProofNow(API_ORIGIN),
+  now = serverNow(),
 ): boolean {
   if (chat.muteIndefinitely) return true;
   if (chat.mutedUntil) return Date.parse(chat.mutedUntil) > now;

@@ -1,9 +1,8 @@
-import { API_ORIGIN } from '@nadri/shared/configuration';
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
 import { pageSignals } from '../../core/page-signals';
-import { deviceProofNow } from '../../core/server-clock';
+import { serverNow } from '../../core/server-clock';
 import { describeMessagePreview } from '../../messages/describe-message-preview';
 import { senderNameOf, useMessageView } from '../../messages/message-view';
 import type { Conversation } from '../conversation/conversation';
@@ -27,7 +26,7 @@ export function NewMessages({ conversation }: { conversation: Conversation }) {
   const isCaughtUp = useStore(conversation.state, (state) => state.isCaughtUp);
   // Nothing is read aloud then.
   const isHidden = useSyncExternalStore(pageSignals.onReturn, pageSignals.isHidden);
-  const [openedAt] = useState(() => new Date(deviceProofNow(API_ORIGIN)).toISOString());
+  const [openedAt] = useState(() => new Date(serverNow()).toISOString());
   const heard = useRef<Heard | null>(null);
   const [lines, setLines] = useState<readonly { id: string; text: string }[]>([]);
 

@@ -106,8 +106,9 @@ it('keeps the last choice although the one before it reaches the service late', 
 it.each([-3, 3])('mutes for 15 minutes although the clock of the computer is %i hours off', async (hours) => {
   await press('Включить уведомления');
   const now = Date.now();
-  vi.spyOn(Date, 'now').mockReturnValue(now + hours * 60 * MINUTE_MS);
-  const serviceClock = new Map([['', { serverTime: now, observedAt: performance.now() }]]);
+  const localTime = now + hours * 60 * MINUTE_MS;
+  vi.spyOn(Date, 'now').mockReturnValue(localTime);
+  const serviceClock = new Map([['', { serverTime: now, observedAt: performance.now(), localTime }]]);
   Object.assign(globalThis, { __nadriDeviceProofClocks: serviceClock });
   await press('15 минут');
   const left = Date.parse(stored['plans']!.mutedUntil!) - now;

@@ -3,12 +3,11 @@ import type {
   CommunityNotificationSettings,
   MuteFields,
 } from '@nadri/api-client';
-import { API_ORIGIN } from '@nadri/shared/configuration';
 import { BellOff } from 'lucide-react';
 import { useCallback, useRef, useState } from 'react';
 import { useDraft } from '../../core/forms/use-draft';
 import { useLoaded } from '../../core/forms/use-loaded';
-import { deviceProofNow } from '../../core/server-clock';
+import { serverNow } from '../../core/server-clock';
 import { userErrorMessage } from '../../core/user-error-message';
 import { Button } from '../../ui/button';
 import { CheckField } from '../../ui/check-field';
@@ -94,7 +93,7 @@ export function NotificationsDialog({ community, dialog, onClose }: CommunityDia
     );
   // By the service's clock: with one that is behind, the mute would be over already.
   const muteFor = (ms: number) =>
-    mute({ mutedUntil: new Date(deviceProofNow(API_ORIGIN) + ms).toISOString(), muteIndefinitely: false });
+    mute({ mutedUntil: new Date(serverNow() + ms).toISOString(), muteIndefinitely: false });
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent>

@@ -14,9 +14,10 @@ afterEach(() => {
 
 it('bans for an hour although the clock of the moderator is three hours behind', async () => {
   const now = Date.now();
-  vi.spyOn(Date, 'now').mockReturnValue(now - 3 * HOUR);
+  const localTime = now - 3 * HOUR;
+  vi.spyOn(Date, 'now').mockReturnValue(localTime);
   // As the page knows it from each response of the service; only https addresses count otherwise.
-  const serviceClock = new Map([['', { serverTime: now, observedAt: performance.now() }]]);
+  const serviceClock = new Map([['', { serverTime: now, observedAt: performance.now(), localTime }]]);
   Object.assign(globalThis, { __nadriDeviceProofClocks: serviceClock });
   const banMember = vi.fn(async (_community: string, _user: string, _ban: { expiresAt: string }) => {});
   const communities = { api: { banMember }, membersChanged: () => {} };

@@ -1,8 +1,7 @@
 import type { Community, CommunityMember } from '@nadri/api-client';
-import { API_ORIGIN } from '@nadri/shared/configuration';
 import { type FormEvent, useState } from 'react';
 import { useAction } from '../../core/forms/use-action';
-import { deviceProofNow } from '../../core/server-clock';
+import { serverNow } from '../../core/server-clock';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
 import { Field } from '../../ui/field';
@@ -57,7 +56,7 @@ export function ModerationDialog({ community, moderation, onClose }: ModerationD
     if (isTransfer) return api.transferOwnership(community.id, userId, community.name);
     const ms = banDurations.find(({ value }) => value === duration)?.ms;
     // By the service's clock: with one that is behind, the ban would be over already.
-    const expiresAt = ms ? new Date(deviceProofNow(API_ORIGIN) + ms).toISOString() : null;
+    const expiresAt = ms ? new Date(serverNow() + ms).toISOString() : null;
     return api.banMember(community.id, userId, { reason: written, expiresAt });
   };
   const submit = async (event: FormEvent) => {
