@@ -213,8 +213,7 @@ export class History {
 
   private async onlineHistory(chatId: string, alive: Alive, known?: KnownHistory): Promise<ChatHistory> {
     if (!this.link.services.isOnline()) return this.localPending(chatId, known);
-    const contacts = await this.log.rosters.contactStates(chatId, alive);
-    if (contacts.some(({ status, groupScoped }) => status === 'changed' && !groupScoped) || !alive()) {
+    if ((await this.log.rosters.hasChangedContact(chatId, alive)) || !alive()) {
       return this.localPending(chatId, known);
     }
     const failure = await this.resumeUpload(chatId);

@@ -304,15 +304,33 @@ export class Rosters {
     return this.withCurrentRosters(() => this.readContactStates(chatId, alive));
   }
 
-  private async readContactStates(chatId: string, alive: () => boolean): Promise<ContactState[]> {
+  /** Whether the identity of another participant has changed in a way on which only the user can decide. */
+  hasChangedContact(chatId: string, alive: () => boolean): Promise<boolean> {
+    return this.withCurrentRosters(async () => {
+      const participants = await this.otherParticipants(chatId, alive);
+      if (!participants) return false;
+      const { others, views, context } = participants;
+      const changed = others.filter(({ userId }) => views.get(userId)!.status === 'changed');
+      const known = await Promise.all(changed.map((roster) => this.knownByMembers(roster, context)));
+      return known.includes(undefined);
+    });
+  }
+
+  private async otherParticipants(chatId: string, alive: () => boolean) {
     const rosters = await this.chatRosters(chatId);
-    if (!alive()) return [];
+    if (!alive()) return undefined;
     const userIds = new Set(rosters.map(({ userId }) => userId));
     if (!rosters.length || userIds.size !== rosters.length) throw new Error('SECURITY_CHAT_ROSTER');
-    const { context } = await this.resetContext(chatId, rosters, alive);
-    if (!alive()) return [];
-    const { canSponsor, believed, outside, unsponsored } = context;
+    const { views, context } = await this.resetContext(chatId, rosters, alive);
     const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
+    return alive() ? { others, views, context } : undefined;
+  }
+
+  private async readContactStates(chatId: string, alive: () => boolean): Promise<ContactState[]> {
+    const participants = await this.otherParticipants(chatId, alive);
+    if (!participants) return [];
+    const { others, context } = participants;
+    const { canSponsor, believed, outside, unsponsored } = context;
     const targetUserIds = others.map(({ userId }) => userId);
     const { views } = await this.link.store.contact_views({ targetUserIds });
     return Promise.all(
