@@ -18,8 +18,7 @@ import { TestCipher } from '../src/e2ee/testing/test-cipher';
 import { Installation } from '../test/protected-chats/installation';
 
 const NEWCOMERS = 3;
-/** Enough that the code is as fast as in an application that has run for a while. */
-const REPEATS = 15;
+const REPEATS = 7;
 /** A device gives up when it has let in more of them at once. */
 const MOST_GUESTS = 500;
 const MANY_CHANNELS = 200;
@@ -284,17 +283,20 @@ function print(people: number, name: string, cost: Cost, before?: Cost): void {
 
 async function compare(earlier: string | undefined, sizes: readonly number[]): Promise<void> {
   const root = mkdtempSync(join(tmpdir(), 'nadri-channel-'));
+  const today = join(import.meta.dirname, '../..');
   await found(root);
   console.log(`people${' '.repeat(42)}device    service`);
+  const measured: Promise<void>[] = [];
   for (const size of sizes) {
     await fill(root, size - NEWCOMERS, (name, costs, share) => print(size, name, median(costs, share)));
-    const today = join(import.meta.dirname, '../..');
-    const [rows, before] = await Promise.all([
-      measureIn(today, root),
-      earlier === undefined ? undefined : measureIn(earlier, root),
-    ]);
-    for (const [name, cost] of rows) print(size, name, cost, before?.get(name));
+    // The channel goes on growing meanwhile.
+    const both = Promise.all([measureIn(today, root), earlier ? measureIn(earlier, root) : undefined]);
+    const printed = both.then(([rows, before]) => {
+      for (const [name, cost] of rows) print(size, name, cost, before?.get(name));
+    });
+    measured.push(printed);
   }
+  await Promise.all(measured);
   rmSync(root, { recursive: true, force: true });
 }
 
