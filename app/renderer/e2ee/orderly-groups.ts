@@ -13,7 +13,7 @@ interface OrderlyGroup {
   /** Something will be due there though nothing changes: the next start may be the only time to do it. */
   readonly isTemporary: boolean;
   /** Since when there is something to do for its members, on the monotonic clock, and who they were then. */
-  task?: { readonly members: string; readonly since: number };
+  task?: { readonly members: string; readonly since: number } | undefined;
 }
 
 /** Keys are to be renewed by the clock alone. Not all groups at once: each is trusted for one to two times as long. */
@@ -57,7 +57,10 @@ export class OrderlyGroups {
   /** An idle application does this all the time: a group in which nothing has changed since is left alone. */
   isUnchanged(chat: RecoveryChat): boolean {
     const known = this.groups.get(chat.chatId);
-    return known?.line === lineOf(chat) && performance.now() < known.trustedUntil;
+    if (known?.line !== lineOf(chat)) return false;
+    // Others have done it, or nobody has to any more: whoever comes next begins a new one.
+    known.task = undefined;
+    return performance.now() < known.trustedUntil;
   }
 
   hasNews(chat: RecoveryChat): boolean {

@@ -107,6 +107,19 @@ test('whoever writes meanwhile lets the newcomer in at once', async () => {
   expect(await newcomer.read(chatId)).toEqual(['привет']);
 });
 
+test('after an invitation that was withdrawn again, one member lets the next newcomer in', async () => {
+  const faults = world.service.faults!;
+  const withdrawn = await invite();
+  faults.add({ method: 'POST', path: '/key-packages/consume$', status: 500, times: 1_000 });
+  await pass();
+  faults.clear();
+  await owner.client.delete(`/chats/${chatId}/participants/${withdrawn.userId}`);
+
+  const newcomer = await invite();
+  expect(claims(await pass())).toBe(1);
+  expect(await isInside(newcomer)).toBe(true);
+});
+
 test('who is left outside because others have claimed all her keys in vain comes in soon after she has new ones', async () => {
   const newcomer = await invite();
   const faults = world.service.faults!;
