@@ -89,6 +89,7 @@ export class GroupUpkeep {
         // Groups that stay in disorder are looked at each time: they must not keep the others from their turn.
         if (!isUrgent && orderly.isUnchanged(chat)) routineLooks++;
       } catch (error) {
+        orderly.noteFailure(chat);
         const text = errorText(error);
         const message = WAITING_TEXTS.some((beginning) => text.startsWith(beginning))
           ? text
@@ -134,8 +135,12 @@ export class GroupUpkeep {
   /** Returns whether it is in order now. */
   private async maintainGroup({ chatId, groupId, hasWaitingDevices }: RecoveryChat): Promise<boolean> {
     const isInside = (await this.log.groups.localCheckpoint(chatId)).groupId === groupId;
-    if (isInside) await this.log.membership.maintainGroupMaterial(chatId, hasWaitingDevices);
-    await this.enrollment.resumeEnrollment(chatId);
+    try {
+      if (isInside) await this.log.membership.maintainGroupMaterial(chatId, hasWaitingDevices);
+    } finally {
+      // A member who wants to come back without having keys would keep all newcomers outside.
+      await this.enrollment.resumeEnrollment(chatId);
+    }
     return isInside && this.enrollment.isProtected(chatId);
   }
 

@@ -111,6 +111,11 @@ export class OrderlyGroups {
     this.trust(chat, isShort ? SHORT_TRUST_MS : TRUST_MS * (1 + Math.random()), !!open);
   }
 
+  /** It is looked at again in the next pass, but what is to be done next goes in turn as ever. */
+  noteFailure(chat: RecoveryChat): void {
+    this.trust(chat, 0, true);
+  }
+
   /** For the next start. */
   save(): void {
     const lasting = [...this.groups].filter(([, { isTemporary }]) => !isTemporary);

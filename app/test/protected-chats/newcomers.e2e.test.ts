@@ -1,3 +1,4 @@
+import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Installation } from './installation';
 import { trustOf } from './trusted-devices';
@@ -130,4 +131,22 @@ test('who is left outside because others have claimed all her keys in vain comes
   faults.clear();
   for (let round = 0; round < 10; round++) await pass();
   expect(await isInside(newcomer)).toBe(true);
+});
+
+test('a member who wants to come back without having keys keeps no newcomer outside', async () => {
+  const faults = world.service.faults!;
+  const lost = world.install(await TestClient.register(world.service.origin, 'Потерянная'));
+  await lost.transport.registerFirstDevice();
+  await lost.transport.publishKeyPackage();
+  await owner.client.post(`/chats/${chatId}/participants`, { participantUserId: lost.userId });
+  await members[0]!.transport.resumeEnrollment(chatId);
+  faults.add({ method: 'POST', path: '/crypto/key-packages$', status: 500, times: 1_000 });
+  await lost.read(chatId);
+  faults.clear();
+  await lost.transport.request('POST', `/crypto/chats/${chatId}/rejoin`, {}, true);
+
+  const newcomer = await invite();
+  const requests = await pass();
+  expect(await isInside(newcomer)).toBe(true);
+  expect(claims(requests)).toBeLessThan(members.length);
 });
