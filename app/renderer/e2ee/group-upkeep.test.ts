@@ -18,6 +18,7 @@ function openAccount(count: number) {
   /** What the device has read of each chat. */
   const here = { groupId: 'group', sequence: 5 };
   const looks: string[] = [];
+  const members = [{ deviceId: 'laptop' }];
   const parts = {
     link: {
       identity: async () => ({ id: 'laptop' }),
@@ -36,7 +37,7 @@ function openAccount(count: number) {
         selfChatId: 'self:anna',
         localCheckpoint: async () => here,
         recoveryChats: async () => chats,
-        committedMembers: async () => [{ deviceId: 'laptop' }],
+        committedMembers: async () => members,
         // The keys with which the device came into this one are still to be renewed.
         groupState: async (chatId: string) => (chatId === 'chat 3' ? { leafExpiries: { laptop: 1 } } : {}),
       },
@@ -64,7 +65,7 @@ function openAccount(count: number) {
     looks.length = 0;
     return { ...(await upkeep.maintainGroups()), looks: [...looks] };
   };
-  return { chats, here, maintain, restart };
+  return { chats, here, members, maintain, restart };
 }
 
 test('many groups take turns after a start, and one with news goes at once', async () => {
@@ -108,4 +109,16 @@ test('a group in which only messages have come is looked through if the device h
   expect((await maintain()).looks).toEqual(['chat 0', 'chat 3']);
   chats[1]!.sequence = 7;
   expect((await maintain()).looks).toEqual(['chat 0', 'chat 1']);
+});
+
+test('what is to be done in a group that fails all the time is left to others first, too', async () => {
+  const { chats, members, maintain } = openAccount(1);
+  members.push({ deviceId: 'phone' }, { deviceId: 'tablet' });
+  expect((await maintain()).looks).toEqual(['chat 0']);
+  chats[0]!.upkeepMark = 'new';
+  expect((await maintain()).looks).toEqual([]);
+  const twoPassesLater = performance.now() + 30_000;
+  vi.spyOn(performance, 'now').mockReturnValue(twoPassesLater);
+  expect((await maintain()).looks).toEqual(['chat 0']);
+  vi.restoreAllMocks();
 });
