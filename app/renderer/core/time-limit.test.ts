@@ -1,3 +1,4 @@
+import { ApiError } from '@nadri/api-client';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { firstAnswer } from './time-limit';
 
@@ -23,4 +24,10 @@ it.each([
   const answer = firstAnswer(ask).catch(({ message }) => message);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(await answer).toBe(result);
+});
+
+it('asks only once when the service refuses', async () => {
+  const ask = vi.fn().mockRejectedValue(new ApiError('Forbidden', 403));
+  await expect(firstAnswer(ask)).rejects.toThrow('Forbidden');
+  expect(ask).toHaveBeenCalledOnce();
 });

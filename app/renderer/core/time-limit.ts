@@ -1,3 +1,5 @@
+import { ApiError } from '@nadri/api-client';
+
 /** Fails when the work takes longer. What it still does then is nobody's concern. */
 export async function within<T>(limitMs: number, work: Promise<T>): Promise<T> {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -9,12 +11,13 @@ export async function within<T>(limitMs: number, work: Promise<T>): Promise<T> {
 
 const USUAL_ANSWER_MS = 5_000;
 
-/** Asks once more after a failure, or when no answer has come for a while: it may be lost. The first answer counts. */
+/** Asks once more when no answer has come, or not for a while: it may be lost. The first answer counts. */
 export async function firstAnswer<T>(ask: () => Promise<T>): Promise<T> {
   const first = ask();
   try {
     return await within(USUAL_ANSWER_MS, first);
-  } catch {
+  } catch (error) {
+    if (error instanceof ApiError) throw error;
     const second = ask();
     return Promise.any([first, second]).catch(() => second);
   }
