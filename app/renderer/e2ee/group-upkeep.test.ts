@@ -19,6 +19,7 @@ function openAccount(count: number) {
   const here = { groupId: 'group', sequence: 5 };
   const looks: string[] = [];
   const members = [{ deviceId: 'laptop' }];
+  const receiving = { sync: vi.fn(async (_chatId: string) => {}) };
   const parts = {
     link: {
       identity: async () => ({ id: 'laptop' }),
@@ -33,6 +34,7 @@ function openAccount(count: number) {
       withMetadataSnapshot: (step: () => unknown) => step(),
     },
     log: {
+      receiving,
       groups: {
         selfChatId: 'self:anna',
         localCheckpoint: async () => here,
@@ -65,7 +67,7 @@ function openAccount(count: number) {
     looks.length = 0;
     return { ...(await upkeep.maintainGroups()), looks: [...looks] };
   };
-  return { chats, here, members, maintain, restart };
+  return { chats, here, members, receiving, maintain, restart };
 }
 
 test('many groups take turns after a start, and one with news goes at once', async () => {
@@ -100,15 +102,24 @@ test('after a restart only those groups are looked through that need it, and wit
   vi.restoreAllMocks();
 });
 
-test('a group in which only messages have come is looked through if the device has not read them', async () => {
-  const { chats, here, maintain } = openAccount(4);
+test('a group in which only messages have come is read, and looked through if that fails', async () => {
+  const { chats, here, receiving, maintain } = openAccount(4);
   await maintain();
   for (const chat of chats.slice(1)) chat.sequence = 6;
   chats[3]!.upkeepMark = 'second';
   here.sequence = 6;
   expect((await maintain()).looks).toEqual(['chat 0', 'chat 3']);
+  expect(receiving.sync).not.toHaveBeenCalled();
+
   chats[1]!.sequence = 7;
+  receiving.sync.mockRejectedValueOnce(new Error('offline'));
   expect((await maintain()).looks).toEqual(['chat 0', 'chat 1']);
+  chats[2]!.sequence = 8;
+  receiving.sync.mockImplementationOnce(async () => {
+    here.sequence = 8;
+  });
+  expect((await maintain()).looks).toEqual(['chat 0']);
+  expect(receiving.sync).toHaveBeenLastCalledWith('chat 2');
 });
 
 test('what is to be done in a group that fails all the time is left to others first, too', async () => {

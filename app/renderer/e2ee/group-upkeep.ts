@@ -69,7 +69,7 @@ export class GroupUpkeep {
     let isComplete = true;
     for (const chat of chats) {
       const { chatId } = chat;
-      if (orderly.hasNews(chat) && (await this.isRead(chat))) orderly.passMessages(chat);
+      if (orderly.hasOnlyMessages(chat) && (await this.read(chat, pause))) orderly.passMessages(chat);
       const isWaitingHere = waitingHere.includes(chatId);
       const isUrgent = isWaitingHere || orderly.hasNews(chat);
       if (!isUrgent && orderly.isUnchanged(chat)) continue;
@@ -121,6 +121,15 @@ export class GroupUpkeep {
   private async filesLeft(): Promise<string[]> {
     const { uploads } = await this.link.store.attachment_uploads();
     return uploads.flatMap((one) => (this.link.runningUpload(one.chatId) ? [] : one.messageId));
+  }
+
+  /** Returns whether the device has read all that has come to the chat. */
+  private async read(chat: RecoveryChat, pause: () => Promise<unknown>): Promise<boolean> {
+    if (await this.isRead(chat)) return true;
+    await pause();
+    // What is wrong with it is seen when the group is looked through.
+    await this.log.receiving.sync(chat.chatId).catch(() => {});
+    return this.isRead(chat);
   }
 
   private async isRead({ chatId, groupId, sequence }: RecoveryChat): Promise<boolean> {

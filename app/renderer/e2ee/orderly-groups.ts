@@ -68,15 +68,17 @@ export class OrderlyGroups {
     return !!known && known.line !== lineOf(chat);
   }
 
-  /** The device has read all that has come to the chat since. Messages alone leave nothing to look after. */
+  /** Whether something has come to the chat, but nothing is to be done there once the device has read it. */
+  hasOnlyMessages(chat: RecoveryChat): boolean {
+    const known = this.groups.get(chat.chatId);
+    if (!known || !chat.upkeepMark || !this.hasNews(chat)) return false;
+    const { sequence } = chat;
+    return lineOf({ ...JSON.parse(known.line), sequence }) === lineOf(chat);
+  }
+
   passMessages(chat: RecoveryChat): void {
     const known = this.groups.get(chat.chatId);
-    if (!known || !chat.upkeepMark) return;
-    const line = lineOf(chat);
-    const { sequence } = chat;
-    if (lineOf({ ...JSON.parse(known.line), sequence }) === line) {
-      this.groups.set(chat.chatId, { ...known, line });
-    }
+    if (known) this.groups.set(chat.chatId, { ...known, line: lineOf(chat) });
   }
 
   /**

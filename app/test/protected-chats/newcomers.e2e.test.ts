@@ -83,6 +83,8 @@ test('one of many members lets a newcomer in, and the others only look at their 
   expect(await isInside(newcomer)).toBe(true);
   expect(claims(requests)).toBe(1);
   expect(requests.length - MEMBERS).toBeLessThan(20);
+  // Later they read what has changed, and look nothing through.
+  expect((await pass()).length).toBeLessThan(5 * MEMBERS);
   await members[0]!.transport.send(chatId, 'добро пожаловать');
   expect(await newcomer.read(chatId)).toEqual(['добро пожаловать']);
 });
@@ -148,4 +150,36 @@ test('a member who wants to come back without having keys keeps no newcomer outs
   const newcomer = await invite();
   for (let round = 0; round < 3; round++) await pass();
   expect(await isInside(newcomer)).toBe(true);
+});
+
+test('somebody who comes to many channels at once gets into one with each of her keys, and soon into all', async () => {
+  const [first, ...others] = members.slice(0, 4) as [Installation, ...Installation[]];
+  const channelIds: string[] = [];
+  for (let channel = 0; channel < 10; channel++) {
+    const channelId = await world.createGroup([first, ...others]);
+    for (const member of others) await member.read(channelId);
+    channelIds.push(channelId);
+  }
+  for (let round = 0; round < 4; round++) await pass();
+  const newcomer = await world.register('Новенькая');
+  const { id } = await newcomer.transport.identity();
+  const { freshCount } = await newcomer.transport.request(
+    'GET',
+    '/crypto/key-packages/available',
+    undefined,
+    true,
+  );
+  const body = { participantUserId: newcomer.userId, role: 'member' };
+  for (const channelId of channelIds) await first.client.post(`/chats/${channelId}/participants`, body);
+  const countInside = async () => {
+    const states = await Promise.all(channelIds.map((channelId) => first.transport.chatState(channelId)));
+    return states.filter((state) => Object.values(state!.members).includes(id)).length;
+  };
+  await pass();
+  expect(await countInside()).toBe(freshCount);
+  for (let round = 0; round < 3; round++) {
+    await trustOf(newcomer).joinAvailableWelcomes();
+    await pass();
+  }
+  expect(await countInside()).toBe(channelIds.length);
 });
