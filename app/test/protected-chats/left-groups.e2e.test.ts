@@ -42,3 +42,16 @@ test.each(['a member has taken the device out', 'nobody else was there'])(
     await world.close();
   },
 );
+
+test('no message is lost when the service names a chat of two as a channel of a community that is left', async () => {
+  const world = await World.start();
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  boris.services.partnerOf = () => anna.userId;
+  const { chatId } = await anna.transport.beginDirect(boris.userId, 'привет');
+  await boris.read(chatId);
+  await anna.transport.send(chatId, 'важное');
+  await boris.transport.noteLeft([chatId]);
+  await boris.run('forget_left_groups', { chatIds: [], now: Date.now() + MONTH });
+  expect(await boris.read(chatId)).toEqual(['привет', 'важное']);
+  await world.close();
+});

@@ -141,7 +141,9 @@ export class Enrollment {
 
   /** The user has left these chats, and may come back. */
   async noteLeft(chatIds: readonly string[]): Promise<void> {
-    await this.link.store.chats_left({ chatIds, now: this.link.now() });
+    // The service names the chats of a community, and nobody leaves a chat of two.
+    const left = chatIds.filter((chatId) => !this.link.partnerOf(chatId));
+    await this.link.store.chats_left({ chatIds: left, now: this.link.now() });
   }
 
   private async goesOnWithoutUser(chatId: string): Promise<boolean> {
