@@ -17,7 +17,7 @@ export async function firstAnswer<T>(ask: () => Promise<T>): Promise<T> {
   try {
     return await within(USUAL_ANSWER_MS, first);
   } catch (error) {
-    if (error instanceof ApiError) throw error;
+    if (error instanceof ApiError && error.status < 500) throw error;
     const second = ask();
     return Promise.any([first, second]).catch(() => second);
   }
