@@ -1,5 +1,5 @@
 import { TestClient } from '@nadri/local-service/testing/client';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { Installation } from './installation';
 import { trustOf } from './trusted-devices';
 import { World } from './world';
@@ -17,6 +17,9 @@ beforeAll(async () => {
   vi.useFakeTimers({ toFake: ['performance'], shouldAdvanceTime: true });
   world = await World.start();
   members = await Promise.all(Array.from({ length: MEMBERS }, () => world.register('Участник')));
+});
+beforeEach(async () => {
+  // Earlier newcomers are away: the turn could be theirs.
   owner = members[0]!;
   chatId = await world.createGroup([owner, ...members.slice(1)]);
   for (const member of members) await member.read(chatId);
