@@ -64,7 +64,7 @@ test('every write puts the whole record on the disk, whatever was known of it', 
       ...events,
       message(chat, last + step + 1, 1 + Math.floor(last / 2)),
     ]);
-    working.state = `state ${step}`;
+    working.state = JSON.stringify({ step, group: '"A\\'.repeat(100 * step) });
     await store.write(userId, working);
     const text = cipher.decryptString(await readFile(file));
     expect(text).toBe(JSON.stringify(working));
