@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import type { Route } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ReadableMessage } from '../../renderer/e2ee/history';
 import { surviveDeaths } from '../protected-chats/many-deaths';
@@ -91,16 +92,20 @@ test('a request of one tab that is not answered holds up no message of another',
   await tab.awaitSession();
   const groupId = await world.createGroup([anna, boris]);
   await tab.transport.send(groupId, 'раз');
-  const path = `${groupId}/rosters`;
-  world.service.faults!.add({ method: 'GET', path: `${path}$`, delayMs: 14_000 });
-  const asked = anna.host.page.waitForRequest((request) => request.url().includes(path));
-  const reading = anna.transport.contactStates(groupId);
-  let isAnswered = false;
-  void (await asked).response().then(() => {
-    isAnswered = true;
+  let answer = () => {};
+  const isSent = new Promise<void>((resolve) => {
+    answer = resolve;
   });
+  await anna.host.page.route(`**/${groupId}/rosters`, (route) => isSent.then(() => route.continue()));
+  const asked = anna.host.page.waitForRequest(`**/${groupId}/rosters`);
+  let isOver = false;
+  const reading = anna.transport.contactStates(groupId).finally(() => {
+    isOver = true;
+  });
+  await asked;
   await tab.transport.send(groupId, 'два');
-  expect(isAnswered).toBe(false);
+  expect(isOver).toBe(false);
+  answer();
   await reading;
 });
 
@@ -128,15 +133,23 @@ test('with a full disk nothing is half stored, and the message goes out once the
 
 test('a spoilt message keeps back none of those that are received with it', async () => {
   const before = await anna.read(chatId);
+  const { body: events } = await anna.client.get(`/crypto/chats/${chatId}/events?afterSequence=0`);
+  const spoilt = events.at(-1).sequence + 2;
+  // Also for the notifications of Anna's tabs, which may read it first.
+  const spoil = async (route: Route) => {
+    const response = await route.fetch();
+    const received: { sequence: number; bytes: string }[] = await response.json();
+    const json = received.map((event) =>
+      event.sequence === spoilt ? { ...event, bytes: event.bytes.slice(8) } : event,
+    );
+    await route.fulfill({ response, json });
+  };
+  for (const page of anna.host.page.context().pages()) {
+    // Some have crashed in earlier tests.
+    await page.route(/\/events\?afterSequence=/, spoil).catch(() => {});
+  }
   for (const text of ['один', 'испорчено', 'три']) await boris.transport.send(chatId, text);
-  anna.falsify = (path, answer) =>
-    path.endsWith('/events')
-      ? (answer as { bytes: string }[]).map((event, index) =>
-          index === 1 ? { ...event, bytes: event.bytes.slice(8) } : event,
-        )
-      : answer;
   expect(await anna.read(chatId)).toEqual([...before, 'один', 'три']);
-  anna.falsify = (_, answer) => answer;
 });
 
 test('a browser whose storage was taken away is a new device that has to be let in', async () => {
