@@ -4,7 +4,7 @@ import {
   type CommunityChannel,
   createCommunitiesClient,
 } from '@nadri/api-client';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { RealtimeEventName, RealtimeEvents } from '../core/realtime-events';
 import { Communities, openChannelOf } from './communities';
 
@@ -422,6 +422,24 @@ it('shows a mute with an end only until then', async () => {
   const isMuted = () => communities.mutes.state.getState()['club']?.community;
   expect(isMuted()).toBe(true);
   await vi.advanceTimersByTimeAsync(2 * 60_000);
+  expect(isMuted()).toBe(false);
+});
+
+it('shows a mute until its end although the clock is wrong at first and set right later', async () => {
+  const now = Date.now();
+  stop();
+  vi.setSystemTime(now + 3 * 3_600_000);
+  service.mutedUntil = new Date(now + 15 * 60_000).toISOString();
+  start();
+  await settle();
+  const seen = { serverTime: now, observedAt: performance.now(), localTime: Date.now() };
+  vi.stubGlobal('__nadriDeviceProofClocks', new Map([['', seen]]));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  await vi.advanceTimersByTimeAsync(2 * 60_000);
+  const isMuted = () => communities.mutes.state.getState()['club']?.community;
+  expect(isMuted()).toBe(true);
+  vi.setSystemTime(now + 2 * 60_000);
+  await vi.advanceTimersByTimeAsync(15 * 60_000);
   expect(isMuted()).toBe(false);
 });
 

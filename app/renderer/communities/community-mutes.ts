@@ -15,11 +15,11 @@ const PATIENCE_MS = 2_000;
 /** When mutes end, by the id of the community or channel. */
 type Ends = ReadonlyMap<string, number>;
 
-/** By this computer's clock, which may be wrong. `Infinity` for a mute without an end, 0 for none. */
+/** By the service's clock. `Infinity` for a mute without an end, 0 for none. */
 function endOf({ muted, mutedUntil, muteIndefinitely }: MuteFields): number {
   if (!muted) return 0;
   if (muteIndefinitely || !mutedUntil) return Number.POSITIVE_INFINITY;
-  return Date.now() + Date.parse(mutedUntil) - serverNow();
+  return Date.parse(mutedUntil);
 }
 
 export interface Mutes {
@@ -62,12 +62,12 @@ export class CommunityMutes implements AccountPart {
       // Another device may change them before this one is back.
       disconnect: () => this.known.clear(),
     });
-    // The service doesn't report the end of a mute.
-    let lastCheckAt = Date.now();
+    // The service doesn't report the end of a mute, and its time may become known late.
+    let lastCheckAt = serverNow();
     const timer = setInterval(() => {
-      const now = Date.now();
+      const now = serverNow();
       for (const [communityId, ends] of this.shown) {
-        if ([...ends.values()].some((end) => end > lastCheckAt && end <= now)) this.show(communityId, ends);
+        if ([...ends.values()].some((end) => end > lastCheckAt !== end > now)) this.show(communityId, ends);
       }
       lastCheckAt = now;
     }, MINUTE_MS);
@@ -137,7 +137,7 @@ export class CommunityMutes implements AccountPart {
   /** Always with a new object: open dialogs take it as the sign to read all settings again. */
   private show(communityId: string, ends: Ends): void {
     this.shown.set(communityId, ends);
-    const muted = new Set([...ends].flatMap(([id, end]) => (end > Date.now() ? id : [])));
+    const muted = new Set([...ends].flatMap(([id, end]) => (end > serverNow() ? id : [])));
     const community = muted.delete(communityId);
     this.state.setState({ [communityId]: { community, channelIds: muted } });
   }

@@ -1,8 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { deviceProofNow, observeServerClock } from './server-clock';
+import { deviceProofNow, observeServerClock, serverNow } from './server-clock';
 
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
+const HOUR = 3_600_000;
 const LOCAL = Date.parse('2026-03-01T12:00:00Z');
 const SERVER = Date.parse('2026-03-01T15:00:00Z');
 
@@ -23,4 +27,18 @@ test.each([
   vi.advanceTimersByTime(age);
   expect(deviceProofNow(origin)).toBe(expected);
   expect(deviceProofNow(origin.replace('https', 'http'))).toBe(LOCAL + roundTrip + age);
+});
+
+test.each([
+  ['is wrong', -3, 0, 0],
+  ['was three hours behind and has been set right', -3, 3, 0],
+  ['was three hours ahead and has been set right', 3, -3, 0],
+  ['is wrong, and the computer has slept', -3, 0, 8],
+])('the time of the server is known when the clock %s', (_, offset, correction, sleep) => {
+  vi.useFakeTimers({ now: SERVER + offset * HOUR });
+  const seen = { serverTime: SERVER, observedAt: performance.now(), localTime: Date.now() };
+  vi.stubGlobal('__nadriDeviceProofClocks', new Map([['', seen]]));
+  vi.advanceTimersByTime(HOUR);
+  vi.setSystemTime(Date.now() + (correction + sleep) * HOUR);
+  expect(serverNow()).toBe(SERVER + (1 + sleep) * HOUR);
 });

@@ -19,6 +19,7 @@ const OBSERVATION_LIFETIME_MS = 60_000;
 const LONGEST_ROUND_TRIP_MS = 10_000;
 /** The Date header counts whole seconds: on average half a second has passed since. */
 const DATE_HEADER_MEAN_ERROR_MS = 500;
+const RIGHT_CLOCK_ERROR_MS = 60_000;
 
 function secureOrigin(address: string): string | undefined {
   try {
@@ -57,8 +58,14 @@ export function deviceProofNow(baseUrl: string): number {
   return Date.now();
 }
 
-/** For what lasts hours, such as a mute: the clock of the computer, corrected by what was last seen of the server's. */
+/** For what lasts hours, such as a mute: the server's time also long after it was last seen. */
 export function serverNow(): number {
-  const { serverTime = 0, localTime = 0 } = observationOf(API_ORIGIN) ?? {};
-  return Math.trunc(Date.now() + serverTime - localTime);
+  const now = Date.now();
+  const observation = observationOf(API_ORIGIN);
+  if (!observation) return now;
+  const { serverTime, observedAt, localTime } = observation;
+  // The monotonic clock may stop while the computer sleeps; the other one may have been set right since.
+  const steadyTime = serverTime + performance.now() - observedAt;
+  const isRight = Math.abs(now - steadyTime) < RIGHT_CLOCK_ERROR_MS;
+  return Math.trunc(isRight ? steadyTime : now + serverTime - localTime);
 }
