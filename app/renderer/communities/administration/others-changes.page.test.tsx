@@ -174,6 +174,7 @@ it('opens a channel only after those who are to be kept out can no longer come i
   await choose('Разрешить');
   fireEvent.click(screen.getByText('Помощники'));
   await choose('Запретить');
+  fireEvent.click(within(screen.getByLabelText('Правило: Говорить')).getByText('Разрешить'));
   await press('Сохранить права');
   expect(sent.mock.calls.map(([, { targetId }]) => targetId)).toEqual(['helpers', 'all']);
 });

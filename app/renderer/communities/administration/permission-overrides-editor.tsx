@@ -57,7 +57,8 @@ type Choices = Partial<Record<CommunityPermission, Rule>>;
 function savingOrder({ target, rules }: { target: OverrideTarget; rules: Choices }): number {
   const { VIEW_CHANNEL = 'allow', MANAGE_CHANNELS = 'allow' } = rules;
   if (target.isOwn && (VIEW_CHANNEL !== 'allow' || MANAGE_CHANNELS !== 'allow')) return 2;
-  return Object.values(rules).every((rule) => rule === 'deny') ? 0 : 1;
+  const closes = VIEW_CHANNEL === 'deny' || Object.values(rules).every((rule) => rule === 'deny');
+  return closes ? 0 : 1;
 }
 
 const overrideStateFor = (rule: PermissionOverride | undefined, permission: CommunityPermission): Rule => {
