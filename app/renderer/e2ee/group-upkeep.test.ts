@@ -19,6 +19,7 @@ function openAccount(count: number) {
   const here = { groupId: 'group', sequence: 5 };
   const looks: string[] = [];
   const members = [{ deviceId: 'laptop' }];
+  const committedMembers = vi.fn(async () => members);
   const receiving = { sync: vi.fn(async (_chatId: string) => {}) };
   const parts = {
     link: {
@@ -39,7 +40,7 @@ function openAccount(count: number) {
         selfChatId: 'self:anna',
         localCheckpoint: async () => here,
         recoveryChats: async () => chats,
-        committedMembers: async () => members,
+        committedMembers,
         // The keys with which the device came into this one are still to be renewed.
         groupState: async (chatId: string) => (chatId === 'chat 3' ? { leafExpiries: { laptop: 1 } } : {}),
       },
@@ -67,7 +68,7 @@ function openAccount(count: number) {
     looks.length = 0;
     return { ...(await upkeep.maintainGroups()), looks: [...looks] };
   };
-  return { chats, here, members, receiving, maintain, restart };
+  return { chats, here, members, committedMembers, receiving, maintain, restart };
 }
 
 test('many groups take turns after a start, and one with news goes at once', async () => {
@@ -132,4 +133,12 @@ test('what is to be done in a group that fails all the time is left to others fi
   vi.spyOn(performance, 'now').mockReturnValue(twoPassesLater);
   expect((await maintain()).looks).toEqual(['chat 0']);
   vi.restoreAllMocks();
+});
+
+test('a group whose members can not be read keeps no other from its turn', async () => {
+  const { chats, committedMembers, maintain } = openAccount(2);
+  await maintain();
+  committedMembers.mockRejectedValueOnce(new Error('damaged'));
+  for (const chat of chats) chat.upkeepMark = 'second';
+  expect((await maintain()).looks).toEqual(['chat 0', 'chat 1']);
 });

@@ -137,8 +137,10 @@ export class GroupUpkeep {
     return here.groupId === groupId && here.sequence >= sequence;
   }
 
+  /** Nobody in a damaged group: what is wrong with it is seen when it is looked through. */
   private async readMembers(chatId: string): Promise<string[]> {
-    return (await this.log.groups.committedMembers(chatId)).map(({ deviceId }) => deviceId);
+    const members = await this.log.groups.committedMembers(chatId).catch(() => []);
+    return members.map(({ deviceId }) => deviceId);
   }
 
   /** Returns whether it is in order now. */
