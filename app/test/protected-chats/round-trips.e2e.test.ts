@@ -14,6 +14,7 @@ let boris: Installation;
 let clara: Installation;
 let chatId: string;
 let requests: { start: number; end: number; loaded: number }[] = [];
+let underWay = 0;
 
 beforeAll(async () => {
   world = await World.start();
@@ -25,15 +26,25 @@ beforeAll(async () => {
   const { fetch } = anna.services;
   anna.services.fetch = async (url, init) => {
     const start = performance.now();
+    underWay++;
     await new Promise((resolve) => setTimeout(resolve, WAY_MS));
     const response = await fetch(url, init);
     const { byteLength: loaded } = await response.clone().arrayBuffer();
     requests.push({ start, end: performance.now(), loaded });
+    underWay--;
     return response;
   };
 });
 
 afterAll(() => world.close());
+
+/** Waits until the device has asked for nothing for a second. */
+async function settled(): Promise<void> {
+  for (let before = -1; underWay || requests.length !== before; ) {
+    before = requests.length;
+    await new Promise((resolve) => setTimeout(resolve, 1_000));
+  }
+}
 
 /** How many requests the step makes, how many of them wait for one another, and what it loads. */
 async function costOf(step: () => Promise<unknown>) {
@@ -58,11 +69,11 @@ test('a message costs its sender two round trips, and its reader one; neither lo
   await window.chats.list.refresh();
   window.open(chatId);
   await expect.poll(() => window.texts(chatId)).toContain('туда');
-  await new Promise((resolve) => setTimeout(resolve, 2_000));
+  await settled();
   const received = await costOf(async () => {
     await boris.transport.send(chatId, 'обратно');
     await expect.poll(() => window.texts(chatId)).toContain('обратно');
-    await new Promise((resolve) => setTimeout(resolve, 1_000));
+    await settled();
   });
   window.close();
   expect(received).toMatchObject({ requests: 3, trips: 1 });
