@@ -90,7 +90,8 @@ export class Notifications {
     };
     const known = await stored().catch(() => undefined);
     if (known) return known;
-    if (!(await this.log.receiving.takeNews(chatId, news))) await this.histories.latestMessage(chatId);
+    const isTaken = this.link.services.isOnline() && (await this.log.receiving.takeNews(chatId, news));
+    if (!isTaken) await this.histories.latestMessage(chatId);
     return (
       (await stored()) ??
       (await this.histories.history(chatId)).find((message) => message.sequence === sequence)
