@@ -102,7 +102,8 @@ test('an interrupted build is removed by the next one', async () => {
 test('a process that has ended does not count as running, although nobody has collected it', async () => {
   user = spawn('sh', ['-c', 'sleep 0.1 & echo $!; exec sleep 60'], { stdio: ['ignore', 'pipe', 'inherit'] });
   const [text] = await once(user.stdout!, 'data');
-  expect(folders.isRunning(user.pid!)).toBe(true);
+  // For a moment, while the shell becomes the other program, it has no command line.
+  await expect.poll(() => folders.isRunning(user!.pid!)).toBe(true);
   await expect.poll(() => folders.isRunning(Number(text))).toBe(false);
   expect(existsSync(`/proc/${Number(text)}`)).toBe(true);
 });
