@@ -1,3 +1,5 @@
+import { within } from '../core/time-limit';
+
 /** Steps of one key run one after another, whatever becomes of those before. */
 export type Queue = Map<string, Promise<void>>;
 
@@ -34,15 +36,9 @@ export async function runInOrder<T>(
 }
 
 /** Whether the work ends within the limit, be it with a failure. */
-export async function isOverSoon(work: Promise<unknown>, limitMs = LONGEST_TURN_MS): Promise<boolean> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<boolean>((resolve) => {
-    timer = setTimeout(() => resolve(false), limitMs);
-  });
+export function isOverSoon(work: Promise<unknown>, limitMs = LONGEST_TURN_MS): Promise<boolean> {
   const end = () => true;
-  const isOver = await Promise.race([work.then(end, end), late]);
-  clearTimeout(timer);
-  return isOver;
+  return within(limitMs, work.then(end, end)).catch(() => false);
 }
 
 /** Lets other chats go on while the service is slow to respond in this one. */

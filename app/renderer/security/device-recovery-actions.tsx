@@ -1,8 +1,7 @@
-import { API_ORIGIN } from '@nadri/shared/configuration';
 import type { QrInvitation } from '@nadri/shared/e2ee/recovery-qr';
 import { Copy, KeyRound, QrCode as QrIcon } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { deviceProofNow } from '../core/server-clock';
+import { serverNow } from '../core/server-clock';
 import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { errorText } from '../e2ee/transport-errors';
 import { Button } from '../ui/button';
@@ -74,10 +73,7 @@ export function DeviceRecoveryActions({ transport, onConnected }: DeviceRecovery
     };
     void check();
     const checks = setInterval(check, COMPLETION_MS);
-    const expiry = setTimeout(
-      () => setInvitation(null),
-      Date.parse(invitation.expiresAt) - deviceProofNow(API_ORIGIN),
-    );
+    const expiry = setTimeout(() => setInvitation(null), Date.parse(invitation.expiresAt) - serverNow());
     return () => {
       isOver = true;
       clearInterval(checks);

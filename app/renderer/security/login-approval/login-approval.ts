@@ -1,6 +1,5 @@
-import { API_ORIGIN } from '@nadri/shared/configuration';
 import { createStore } from 'zustand/vanilla';
-import { deviceProofNow } from '../../core/server-clock';
+import { serverNow } from '../../core/server-clock';
 import { loginEnvelopeCode, type QrLoginRequest } from '../../e2ee/devices/qr-login';
 import type { QrLoginTransport } from '../../e2ee/qr-login-transport';
 import { errorText } from '../../e2ee/transport-errors';
@@ -52,11 +51,9 @@ type ApprovalTransport = Pick<
   'inspectLogin' | 'approveLogin' | 'declineLogin' | 'phoneLoginStatus' | 'advanceLogin' | 'finishPhoneLogin'
 >;
 
-/** When the computer's request ends, by the clock of this device, which may be wrong. */
-const endOf = ({ expiresAt }: QrLoginRequest): number =>
-  Date.now() + Date.parse(expiresAt) - deviceProofNow(API_ORIGIN);
-
-const secondsUntil = (end: number): number => Math.max(0, Math.ceil((end - Date.now()) / 1000));
+function secondsLeft({ expiresAt }: QrLoginRequest): number {
+  return Math.max(0, Math.ceil((Date.parse(expiresAt) - serverNow()) / 1000));
+}
 
 /** On a phone: lets the computer in whose code was scanned, and gives it the history. */
 export class LoginApproval {
@@ -84,12 +81,11 @@ export class LoginApproval {
     this.state.setState({ busy: true, error: '', status: '' });
     try {
       const request = await this.transport.inspectLogin(qrText);
-      const end = endOf(request);
-      if (request.status !== 'pending' || secondsUntil(end) === 0) throw new Error('QR_EXPIRED');
+      if (request.status !== 'pending' || secondsLeft(request) === 0) throw new Error('QR_EXPIRED');
       const code = await loginEnvelopeCode(request);
       if (resets !== this.resets) return;
-      this.state.setState({ request, code, secondsLeft: secondsUntil(end) });
-      this.countdown = setInterval(() => this.state.setState({ secondsLeft: secondsUntil(end) }), 1000);
+      this.state.setState({ request, code, secondsLeft: secondsLeft(request) });
+      this.countdown = setInterval(() => this.state.setState({ secondsLeft: secondsLeft(request) }), 1000);
     } finally {
       this.state.setState({ busy: false });
     }
