@@ -145,7 +145,19 @@ export class People {
   }
 
   canMessage(senderId: string, target: UserRow): boolean {
-    return this.allows(target, 'messagePermission', senderId) && !this.isBlockedBetween(senderId, target.id);
+    const isAllowed =
+      this.allows(target, 'messagePermission', senderId) || this.#wroteFirst(target.id, senderId);
+    return isAllowed && !this.isBlockedBetween(senderId, target.id);
+  }
+
+  /** Whoever writes first to somebody has thereby allowed the answer. */
+  #wroteFirst(userId: string, otherId: string): boolean {
+    const first = this.database.get<{ authorId: string }>(
+      `SELECT authorId FROM timeline WHERE chatId = (SELECT id FROM chats WHERE directPair = ?)
+       AND kind = 'message' ORDER BY createdAt LIMIT 1`,
+      directPair(userId, otherId),
+    );
+    return first?.authorId === userId;
   }
 
   hasPendingRequest(userId: string, otherId: string): boolean {
@@ -193,6 +205,11 @@ export class People {
       canAddToGroup: !isSelf && this.allows(user, 'groupInvitePermission', viewerId),
     };
   }
+}
+
+/** The same for both sides, so that two people have one chat. */
+export function directPair(userId: string, otherId: string): string {
+  return [userId, otherId].sort().join(':');
 }
 
 export function privacyOf(user: Pick<UserRow, 'privacy'>): PrivacySettings {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { People } from '../accounts/people';
+import { directPair, type People } from '../accounts/people';
 import type { Database } from '../core/database';
 import { badRequest, conflict, forbidden, notFound } from '../core/http-error';
 import type { Realtime } from '../core/realtime';
@@ -250,9 +250,4 @@ export class ChatDirectory {
 /** Only plain chats hold plain messages. */
 export function requirePlain(chat: ChatRow): void {
   if (chat.cryptoMode !== 'legacy_plain') throw conflict('This chat is encrypted');
-}
-
-/** The same for both sides, so that two people have one chat. */
-function directPair(userId: string, otherId: string): string {
-  return [userId, otherId].sort().join(':');
 }

@@ -327,6 +327,20 @@ it('makes one group of a repeated request and one chat for two people', async ()
   expect(own.body).toEqual({ chatId: other.body.chatId, cryptoMode: 'e2ee_enrolling' });
 });
 
+it('lets those answer to whom somebody has written first who hears contacts only', async () => {
+  const shy = await TestClient.register(service.origin, 'Лена');
+  const write = (from: TestClient, to: TestClient) =>
+    from.post('/chats/direct/messages', { participantUserId: to.id, text: 'Привет' });
+  await write(anna, shy);
+  await shy.patch('/users/me/privacy', { messagePermission: 'contacts' });
+  await write(shy, boris);
+  await write(shy, anna);
+  expect((await write(boris, shy)).status).toBe(200);
+  expect((await boris.get(`/conversation-requests/with/${shy.id}`)).body.canMessage).toBe(true);
+  // Whoever was only answered is kept out.
+  expect((await write(anna, shy)).status).toBe(403);
+});
+
 it('asks before a conversation with somebody who hears contacts only', async () => {
   const shy = await TestClient.register(service.origin, 'Даша');
   await shy.patch('/users/me/privacy', { messagePermission: 'contacts' });
