@@ -20,6 +20,8 @@ export interface SettingsServices {
   /** The service's newest record of the signed-in user, for the rest of the window. */
   readonly updateUser: (user: OwnProfile) => void;
   readonly logout: () => void;
+  /** For what fails after the user has closed the settings. */
+  readonly showError: (text: string) => void;
 }
 
 export const SettingsServicesContext = createContext<SettingsServices | null>(null);

@@ -1,5 +1,11 @@
-import { ApiError, createUsersClient, type User } from '@nadri/api-client';
-import { beforeEach, expect, it, vi } from 'vitest';
+import {
+  ApiError,
+  createUsersClient,
+  type PrivacySettings,
+  type User,
+  type UsersClient,
+} from '@nadri/api-client';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { ProfileForm, privacyDefaults } from './profile-form';
 
 const stored = {
@@ -22,12 +28,18 @@ const usersApi = {
   removeAvatar: vi.fn(),
 };
 const updateUser = vi.fn();
+const showError = vi.fn();
 let form: ProfileForm;
 const state = () => form.state.getState();
 
-beforeEach(async () => {
+function open(api: Pick<UsersClient, keyof typeof usersApi> = usersApi) {
+  form = new ProfileForm({ usersApi: api as UsersClient, updateUser, showError });
+  return form.show();
+}
+
+beforeEach(() => {
   vi.clearAllMocks();
-  form = new ProfileForm({ usersApi, updateUser });
+  open();
 });
 
 async function load() {
@@ -74,15 +86,17 @@ it('sends no username that the service would refuse, whichever half is shown', a
 it('shows a stored name although the privacy settings could not be stored', async () => {
   await load();
   form.edit({ username: 'anna.k' });
+  form.editPrivacy({ callPermission: 'contacts' });
   usersApi.updatePrivacySettings.mockRejectedValueOnce(new Error('offline'));
   await form.save();
   expect(state()).toMatchObject({ saved: false, error: expect.any(String) });
   expect(updateUser).toHaveBeenCalledWith(expect.objectContaining({ username: 'anna.k' }));
-  expect(state().profile?.savedUsername).toBe('anna.k');
+  expect(state().profile?.stored.fields.username).toBe('anna.k');
 });
 
 it('says that a username is taken, and never shows a failure beside a success', async () => {
   await load();
+  form.edit({ username: 'boris' });
   usersApi.updateProfile.mockRejectedValueOnce(new ApiError('Conflict', 409));
   await form.save();
   expect(state().error).toBe('Это имя пользователя уже занято.');
@@ -100,7 +114,7 @@ it('changes the avatar at once and leaves the edited fields alone', async () => 
   expect(updateUser).toHaveBeenCalledWith(expect.objectContaining({ avatarUrl: '/new' }));
   expect(state().profile).toMatchObject({
     avatarUrl: '/new',
-    savedUsername: 'anna',
+    stored: { fields: { username: 'anna' } },
     fields: { username: 'anna.new' },
   });
 });
@@ -113,9 +127,105 @@ it('does not open to everybody what a newer service has closed in a way unknown 
     if (method === 'PATCH') sent.push(JSON.parse(body as string));
     return Response.json(privacy);
   };
-  form = new ProfileForm({ usersApi: createUsersClient('', {}, { fetch }), updateUser });
+  open(createUsersClient('', {}, { fetch }));
   await load();
-  form.edit({ firstName: 'Аня' });
+  form.editPrivacy({ nameVisibility: 'contacts' });
   await form.save();
-  expect(sent).toEqual([privacy]);
+  expect(sent).toEqual([{ ...privacy, nameVisibility: 'contacts' }]);
+});
+
+describe('beside another device', () => {
+  /** What the service has stored, and what the other device makes of it. */
+  let privacy: PrivacySettings;
+  const elsewhere = (change: Partial<PrivacySettings>) => {
+    privacy = { ...privacy, ...change };
+  };
+  const service = {
+    ...usersApi,
+    getPrivacySettings: async () => privacy,
+    updatePrivacySettings: vi.fn(async (settings: PrivacySettings) => {
+      privacy = settings;
+    }),
+  };
+
+  beforeEach(async () => {
+    privacy = privacyDefaults;
+    open(service);
+    await load();
+  });
+
+  it('leaves what was changed there since the settings were opened', async () => {
+    elsewhere({ messagePermission: 'contacts', nameVisibility: 'nobody' });
+    usersApi.getProfile.mockResolvedValueOnce({ ...stored, phone: '+7 999' } as User);
+    form.edit({ firstName: 'Аня' });
+    form.editPrivacy({ callPermission: 'nobody' });
+    await form.save();
+    expect(usersApi.updateProfile).toHaveBeenCalledWith(
+      expect.objectContaining({ firstName: 'Аня', phone: '+7 999' }),
+    );
+    expect(privacy).toMatchObject({
+      messagePermission: 'contacts',
+      nameVisibility: 'nobody',
+      callPermission: 'nobody',
+    });
+    expect(state()).toMatchObject({ saved: true, profile: { privacy } });
+  });
+
+  it('sends no privacy settings when none was changed here', async () => {
+    form.edit({ phone: '+7 999' });
+    await form.save();
+    expect(service.updatePrivacySettings).not.toHaveBeenCalled();
+    expect(state().saved).toBe(true);
+  });
+
+  it('opens nothing that was closed there, and says so', async () => {
+    form.editPrivacy({ callPermission: 'contacts', nameVisibility: 'nobody' });
+    service.updatePrivacySettings.mockImplementationOnce(async (settings) => {
+      privacy = settings;
+      throw new Error('The answer was lost');
+    });
+    await form.save();
+    expect(state()).toMatchObject({ saved: false, error: expect.any(String) });
+    elsewhere({ callPermission: 'nobody', nameVisibility: 'contacts' });
+    await form.save();
+    expect(privacy).toMatchObject({ callPermission: 'nobody', nameVisibility: 'nobody' });
+    expect(state()).toMatchObject({
+      saved: false,
+      error: expect.stringContaining('строгий'),
+      profile: { privacy },
+    });
+    form.editPrivacy({ callPermission: 'everyone' });
+    await form.save();
+    expect(privacy.callPermission).toBe('everyone');
+  });
+
+  it('lets no older save arrive after the one of settings that were opened anew', async () => {
+    let arrive = () => {};
+    service.updatePrivacySettings.mockImplementationOnce(async (settings) => {
+      await new Promise<void>((resolve) => (arrive = resolve));
+      privacy = settings;
+    });
+    form.editPrivacy({ nameVisibility: 'contacts' });
+    const first = form.save();
+    await vi.waitFor(() => expect(service.updatePrivacySettings).toHaveBeenCalledOnce());
+    open(service);
+    await load();
+    form.editPrivacy({ callPermission: 'nobody' });
+    const second = form.save();
+    await new Promise((resolve) => setTimeout(resolve));
+    arrive();
+    await Promise.all([first, second]);
+    expect(privacy).toMatchObject({ nameVisibility: 'contacts', callPermission: 'nobody' });
+  });
+});
+
+it('tells a failure to somebody who has closed the settings meanwhile', async () => {
+  const leave = open();
+  await load();
+  form.editPrivacy({ messagePermission: 'contacts' });
+  usersApi.updatePrivacySettings.mockRejectedValueOnce(new Error('offline'));
+  const saved = form.save();
+  leave();
+  await saved;
+  expect(showError).toHaveBeenCalledWith(expect.stringContaining('не сохранены'));
 });

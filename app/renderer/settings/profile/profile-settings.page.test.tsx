@@ -10,7 +10,11 @@ afterEach(cleanup);
 it('names choices that it does not offer', async () => {
   const privacy = { ...privacyDefaults, callPermission: 'chosen_people', messagePermission: 'nobody' };
   const usersApi = { getProfile: async () => ({}), getPrivacySettings: async () => privacy };
-  const form = new ProfileForm({ usersApi: usersApi as unknown as UsersClient, updateUser: () => {} });
+  const form = new ProfileForm({
+    usersApi: usersApi as unknown as UsersClient,
+    updateUser: () => {},
+    showError: () => {},
+  });
   renderSection(<ProfileSettings form={form} section="privacy" title="Приватность" />, {});
   const shown = async (name: string) => (await screen.findByRole('combobox', { name })).textContent;
   expect(await shown('Кто может звонить')).toBe('Другое');

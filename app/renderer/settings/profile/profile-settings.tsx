@@ -73,6 +73,7 @@ export function ProfileSettings({ form, section, title }: ProfileSettingsProps) 
   const { profile, loading, saving, saved, error } = useStore(form.state);
   useEffect(() => {
     if (!form.state.getState().profile) form.load();
+    return form.show();
   }, [form]);
 
   const submit = (event: FormEvent<HTMLFormElement>) => {
@@ -126,7 +127,7 @@ interface HalfProps {
   profile: LoadedProfile;
 }
 
-function ProfileHalf({ form, profile: { fields, savedUsername, ...profile } }: HalfProps) {
+function ProfileHalf({ form, profile: { fields, stored, ...profile } }: HalfProps) {
   const { username, firstName, displayNameMode } = fields;
   const text = (name: 'username' | 'firstName' | 'lastName' | 'phone') => ({
     value: fields[name] ?? '',
@@ -148,7 +149,7 @@ function ProfileHalf({ form, profile: { fields, savedUsername, ...profile } }: H
           spellCheck={false}
           {...text('username')}
         />
-        <PublicLink key={username} username={savedUsername} />
+        <PublicLink key={username} username={stored.fields.username} />
       </div>
       <FieldGrid>
         <Field label="Имя" autoComplete="given-name" {...text('firstName')} />

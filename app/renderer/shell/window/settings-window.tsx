@@ -9,7 +9,7 @@ import { SettingsDialog } from '../../settings/settings-dialog';
 import { type SettingsServices, SettingsServicesContext } from '../../settings/settings-services';
 import { session } from '../session/session';
 import type { WindowDialog } from './navigation';
-import { useNavigationState } from './navigation-context';
+import { useNavigation, useNavigationState } from './navigation-context';
 
 interface SettingsWindowProps {
   dialog: Extract<WindowDialog, { kind: 'settings' }> | null;
@@ -20,6 +20,7 @@ interface SettingsWindowProps {
 export function SettingsWindow({ dialog, onClose }: SettingsWindowProps) {
   const { services } = useSignedIn();
   const { trust } = useSecurity();
+  const { showError } = useNavigation();
   const { outbox, drafts } = useChats();
   const outboxError = useStore(outbox.state, (state) => state.outboxError);
   const draftError = useStore(drafts.state, (state) => state.draftErrorMessage);
@@ -32,8 +33,9 @@ export function SettingsWindow({ dialog, onClose }: SettingsWindowProps) {
       platform: platformAdapter,
       updateUser: session.updateUser,
       logout: () => void session.logout(),
+      showError,
     }),
-    [services],
+    [services, showError],
   );
   return (
     <SettingsServicesContext value={settings}>
