@@ -38,7 +38,7 @@ export function App() {
 
   useEffect(() => session.startRestore(), []);
   useEffect(() => signedInAccount.follow(), []);
-  useEffect(() => pageSignals.onReturn(() => void session.checkVerification()), []);
+  useEffect(() => pageSignals.onReturn(() => void session.checkUser()), []);
   useEffect(
     () =>
       platformAdapter.onBeforeQuit(async () => {

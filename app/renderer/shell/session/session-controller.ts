@@ -61,6 +61,9 @@ export const RESTORE_RETRY_MS = 15_000;
 /** For what follows the refresh of a restore: a lost response must not keep the next attempt waiting. */
 const RESTORE_STEPS_MS = 15_000;
 
+/** Whoever comes back to the window sooner has hardly changed the own profile on another device. */
+const PROFILE_AGE_MS = 60_000;
+
 /** Then a browser shows what it has. */
 const SERVICE_PATIENCE_MS = 3_000;
 
@@ -80,6 +83,8 @@ export class SessionController {
   /** Token with which the realtime connection was started; null while the workspace does not run. */
   private connectedAccessToken: string | null = null;
   private restored = false;
+  /** On the monotonic clock. */
+  private userCheckedAt = Number.NEGATIVE_INFINITY;
   /** Nobody is signed in. A session stored from now on is the sign-in screen's, which needs it to get the history. */
   private isClosed = false;
   /** The epoch whose restore is under way. */
@@ -393,10 +398,13 @@ export class SessionController {
     if (epoch === this.epoch) this.set({ verificationEmailSending: false, verificationEmailNotice: notice });
   };
 
-  /** The user may have confirmed the address in a browser. */
-  checkVerification = async (): Promise<void> => {
+  /** The user may have confirmed the address in a browser, or changed the name on another device. */
+  checkUser = async (): Promise<void> => {
     const { authState, currentUser } = this.view;
-    if (authState === 'authenticated' && currentUser?.emailVerifiedAt === null) await this.readUser();
+    const isRecent = performance.now() - this.userCheckedAt < PROFILE_AGE_MS;
+    if (authState !== 'authenticated' || (isRecent && currentUser?.emailVerifiedAt !== null)) return;
+    this.userCheckedAt = performance.now();
+    if (!(await this.readUser())) this.userCheckedAt = Number.NEGATIVE_INFINITY;
   };
 
   /** What the service has stored of the signed-in user. It needn't say how others see them now: the account does. */
@@ -405,17 +413,21 @@ export class SessionController {
     if (user.displayName === undefined) void this.readUser();
   };
 
-  private async readUser(): Promise<void> {
+  /** Returns whether the service has answered. */
+  private async readUser(): Promise<boolean> {
     const { account, currentUser } = this.view;
     const user = await account?.authApi.me().catch(() => null);
     // What has been saved meanwhile is newer.
     if (user && this.view.currentUser === currentUser) this.mergeUser(user);
+    return !!user;
   }
 
   /** A record of somebody who has left meanwhile is dropped. */
   private mergeUser(user: OwnProfile): void {
     const { currentUser } = this.view;
-    if (currentUser?.id === user.id) this.set({ currentUser: { ...currentUser, ...user } });
+    if (currentUser?.id !== user.id) return;
+    const merged = { ...currentUser, ...user };
+    if (JSON.stringify(merged) !== JSON.stringify(currentUser)) this.set({ currentUser: merged });
   }
 
   /** The account stays signed in here until the service has confirmed the sign-out. Returns whether it is signed out. */

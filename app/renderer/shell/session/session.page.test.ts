@@ -206,11 +206,23 @@ it('learns that the address was confirmed in a browser, and then asks no more', 
   authApi.me.mockResolvedValue({ ...anna, emailVerifiedAt: null });
   await session.handleAuthSuccess('access');
   authApi.me.mockRejectedValueOnce(new Error('Failed to fetch'));
-  await session.checkVerification();
+  await session.checkUser();
   authApi.me.mockClear().mockResolvedValue({ ...anna, emailVerifiedAt: '2026-12-25T00:00:00.000Z' });
-  for (let time = 0; time < 2; time++) await session.checkVerification();
+  for (let time = 0; time < 2; time++) await session.checkUser();
   expect(session.getSnapshot().currentUser?.emailVerifiedAt).toBeTruthy();
   expect(authApi.me).toHaveBeenCalledTimes(1);
+});
+
+it('shows a name that was changed on another device once the user comes back to the window', async () => {
+  const { session, authApi } = controller(stored);
+  authApi.me.mockResolvedValue({ ...anna, displayName: 'Анна' });
+  await session.handleAuthSuccess('access');
+  // A laptop that wakes is looked at before it is connected.
+  authApi.me.mockRejectedValueOnce(new Error('Failed to fetch'));
+  await session.checkUser();
+  authApi.me.mockResolvedValue({ ...anna, displayName: 'Аня' });
+  await session.checkUser();
+  expect(session.getSnapshot().currentUser?.displayName).toBe('Аня');
 });
 
 it('shows the user under the new name, whether or not the saved profile contains it', async () => {
