@@ -31,6 +31,14 @@ test('texts and names of files are searched, the newest first, without what was 
   expect(searchMessageFragments(messages, ' ')).toEqual([]);
 });
 
+test.each([
+  ['Вот отчёт за год', 'отчет'],
+  ['Вот отчет за год', 'ОТЧЁТ'],
+])('"%s" is found by "%s"', (text, query) => {
+  const [message] = messages;
+  expect(searchMessageFragments([{ ...message!, text }], query)).toMatchObject([{ fragment: text }]);
+});
+
 test('materials are listed by kind', () => {
   expect(groupSharedMedia(messages, 'photos')).toMatchObject([{ originalName: 'парк.png', messageId: 'b' }]);
   expect(groupSharedMedia(messages, 'videos')).toEqual([]);

@@ -6,6 +6,7 @@ import {
   searchFragment,
   sharedCategoryOf,
 } from '@nadri/shared/chat/message-content';
+import { searchForm } from '@nadri/shared/search-form';
 import type { MessageAttachment } from './register-encrypted-attachment';
 
 /** One that only this device can read. It is searched here, with results in the form that the service has for plain chats. */
@@ -44,9 +45,9 @@ export function searchMessageFragments(
   messages: readonly LocalMessage[],
   query: string,
 ): MessageSearchResult[] {
-  const needle = query.trim().toLocaleLowerCase();
+  const needle = searchForm(query.trim());
   if (!needle) return [];
-  const matches = (text: string) => text.toLocaleLowerCase().includes(needle);
+  const matches = (text: string) => searchForm(text).includes(needle);
   return newestFirst(messages).flatMap(
     ({ id, text, attachments, senderId, senderDisplayName, createdAt }) => {
       const names = attachments?.map(({ originalName }) => originalName) ?? [];

@@ -5,6 +5,7 @@ import type {
   CommunityRole,
   Mention,
 } from '@nadri/api-client';
+import { searchForm } from '@nadri/shared/search-form';
 
 export interface MentionCandidate {
   type: Mention['type'];
@@ -46,8 +47,6 @@ interface TextWithMentions {
   mentions: Mention[];
 }
 
-const lower = (text: string) => text.toLocaleLowerCase('ru');
-
 export function mentionCandidates(
   participants: readonly ChatParticipant[],
   query: string,
@@ -55,10 +54,10 @@ export function mentionCandidates(
   community?: MentionContext,
   currentUserId?: string,
 ): MentionCandidate[] {
-  const wanted = lower(query.trim());
+  const wanted = searchForm(query.trim());
   if (trigger === '#') {
     return (community?.channels ?? [])
-      .filter(({ name }) => lower(name).includes(wanted))
+      .filter(({ name }) => searchForm(name).includes(wanted))
       .map(({ id, name, type }) => ({
         type: 'channel',
         displayName: name,
@@ -85,7 +84,7 @@ export function mentionCandidates(
   }
   return [...groups, ...users.values()].filter(
     ({ displayName, username }) =>
-      lower(displayName).includes(wanted) || username?.toLocaleLowerCase('en-US').includes(wanted),
+      searchForm(displayName).includes(wanted) || searchForm(username ?? '').includes(wanted),
   );
 }
 

@@ -1,5 +1,7 @@
+import { searchForm } from '@nadri/shared/search-form';
+
 /** The form in which texts are compared. */
-export const searchKey = (text: string): string => text.trim().toLocaleLowerCase('ru');
+export const searchKey = (text: string): string => searchForm(text.trim());
 
 export interface SearchStep {
   index: number;

@@ -1,10 +1,11 @@
+import { searchForm } from '@nadri/shared/search-form';
 import { plainPreview } from '../content/markdown/plain-preview';
 import styles from './search-result-fragment.module.css';
 
 /** The fragment with the first place that holds the query marked. */
 export function SearchResultFragment({ fragment, query }: { fragment: string; query: string }) {
-  const wanted = query.trim().toLocaleLowerCase();
-  const placeIn = (text: string) => (wanted ? text.toLocaleLowerCase().indexOf(wanted) : -1);
+  const wanted = searchForm(query.trim());
+  const placeIn = (text: string) => (wanted ? searchForm(text).indexOf(wanted) : -1);
   const plain = plainPreview(fragment);
   // The match may be in the markup, such as the address of a link.
   const shown = placeIn(plain) < 0 && placeIn(fragment) >= 0 ? fragment : plain;

@@ -1,4 +1,5 @@
 import type { Chat } from '@nadri/api-client';
+import { searchForm } from '@nadri/shared/search-form';
 
 export interface ChatSections {
   readonly fixed: readonly Chat[];
@@ -8,9 +9,9 @@ export interface ChatSections {
 
 /** The chats that match the search, each in its section and in the list's order. */
 export function chatSections(chats: readonly Chat[], query: string): ChatSections {
-  const wanted = query.trim().toLocaleLowerCase();
+  const wanted = searchForm(query.trim());
   const found = chats.filter(({ title, searchAliases = [] }) =>
-    [title, ...searchAliases].some((name) => name.toLocaleLowerCase().includes(wanted)),
+    [title, ...searchAliases].some((name) => searchForm(name).includes(wanted)),
   );
   return {
     fixed: found.filter((chat) => chat.scrollPinnedAt),

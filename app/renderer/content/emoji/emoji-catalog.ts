@@ -1,6 +1,7 @@
 import assetVersion from 'virtual:emoji-version';
 import { type CatalogEmoji, createEmojisClient, type EmojisClient } from '@nadri/api-client';
 import { API_ORIGIN } from '@nadri/shared/configuration';
+import { searchForm } from '@nadri/shared/search-form';
 import { isPlainRecord } from '@nadri/shared/values';
 import { guardedLocalStorage } from '../../core/guarded-storage';
 
@@ -127,11 +128,11 @@ const searchTexts = new WeakMap<readonly EmojiCatalogEntry[], string[]>();
 
 /** The entries that hold the query in one of their names, or are the emoji itself. */
 export function searchEmojiCatalog(emojis: EmojiCatalogEntry[], query: string): EmojiCatalogEntry[] {
-  const wanted = query.trim().toLocaleLowerCase();
+  const wanted = searchForm(query.trim());
   if (!wanted) return emojis;
   let texts = searchTexts.get(emojis);
   if (!texts) {
-    texts = emojis.map(({ emoji, nameEn, nameRu }) => `${emoji}\n${nameEn}\n${nameRu}`.toLocaleLowerCase());
+    texts = emojis.map(({ emoji, nameEn, nameRu }) => searchForm(`${emoji}\n${nameEn}\n${nameRu}`));
     searchTexts.set(emojis, texts);
   }
   return emojis.filter((_, index) => texts[index]!.includes(wanted));

@@ -1,3 +1,5 @@
+import { searchForm } from '@nadri/shared/search-form';
+
 export interface WorkspaceSearchResult {
   readonly id: string;
   readonly kind: 'chat' | 'community' | 'category' | 'text-channel' | 'voice-channel';
@@ -25,7 +27,7 @@ export interface SearchedCommunity extends Named {
   readonly channels: readonly (Named & { readonly type: string })[];
 }
 
-const normalised = (text: string | null | undefined) => (text ?? '').toLocaleLowerCase('ru-RU').trim();
+const normalised = (text: string | null | undefined) => searchForm(text ?? '').trim();
 
 /** What contains the query, grouped by kind; nothing for a blank query. */
 export function searchWorkspace(
