@@ -6,7 +6,7 @@ import { Field } from '../../ui/field';
 import { useCommunities } from '../communities-context';
 import type { CommunityDialogProps } from '../community-dialog';
 import styles from './administration.module.css';
-import { PermissionOverridesEditor } from './permission-overrides-editor';
+import { PermissionOverridesEditor, type SaveRights } from './permission-overrides-editor';
 import { useSaving } from './use-saving';
 
 export function CategoryDialog({ community, dialog, onClose }: CommunityDialogProps<'category'>) {
@@ -14,13 +14,14 @@ export function CategoryDialog({ community, dialog, onClose }: CommunityDialogPr
   const category = community.categories.find(({ id }) => id === dialog.category?.id);
   const { fields, edit } = useDraft({ name: category?.name ?? '' });
   const { busy, error, run } = useSaving(community.id);
-  const rights = useRef<() => Promise<void>>(null);
+  const rights = useRef<SaveRights>(null);
 
   const save = async () => {
-    // The user may close the dialog before the first request is through.
-    const saveRights = rights.current;
-    await communities.saveCategory(community.id, category?.id ?? null, fields.name);
-    await saveRights?.();
+    const update = async () => {
+      if (fields.name.trim() === category?.name) return;
+      await communities.saveCategory(community.id, category?.id ?? null, fields.name);
+    };
+    await (rights.current ? rights.current(update) : update());
   };
   const submit = async (event: FormEvent) => {
     event.preventDefault();

@@ -3,6 +3,7 @@ import { type FormEvent, type ReactNode, useRef, useState } from 'react';
 import { useDraft } from '../../core/forms/use-draft';
 import { useIsLeft } from '../../core/forms/use-is-left';
 import { usePageActions } from '../../core/page-actions';
+import { UserError } from '../../core/user-error';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
 import { Field } from '../../ui/field';
@@ -13,10 +14,13 @@ import { useCommunities } from '../communities-context';
 import type { CommunityDialogProps } from '../community-dialog';
 import { channelRowId } from '../sidebar/channel-row';
 import styles from './administration.module.css';
-import { PermissionOverridesEditor } from './permission-overrides-editor';
+import { PermissionOverridesEditor, type SaveRights } from './permission-overrides-editor';
 import { useSaving } from './use-saving';
 
 const WITHOUT_CATEGORY = '__without_category__';
+
+/** The category may have been closed, and other places be open to everybody. */
+const categoryGoneText = 'Выбранной категории больше нет. Проверьте, где окажется канал, и нажмите ещё раз.';
 
 const types = [
   { value: 'text', label: 'Текстовый' },
@@ -96,9 +100,8 @@ function ChannelForm({
   );
 }
 
-/** Somebody else may have deleted the chosen one. */
-const existing = ({ categories }: Community, categoryId: string | null) =>
-  categories.some(({ id }) => id === categoryId) ? categoryId : null;
+const isThere = ({ categories }: Community, categoryId: string | null) =>
+  categoryId === null || categories.some(({ id }) => id === categoryId);
 
 interface CategorySelectProps {
   community: Community;
@@ -114,7 +117,7 @@ function CategorySelect({ community, value, onChange }: CategorySelectProps) {
   return (
     <Select
       label="Категория"
-      value={existing(community, value) ?? WITHOUT_CATEGORY}
+      value={(isThere(community, value) && value) || WITHOUT_CATEGORY}
       options={options}
       onChange={(chosen) => onChange(chosen === WITHOUT_CATEGORY ? null : chosen)}
     />
@@ -129,8 +132,11 @@ export function NewChannelDialog({ community, dialog, onClose }: CommunityDialog
   const create = async () => {
     const shownChannel = () => openChannelOf(communities.state.getState())?.id;
     const before = shownChannel();
-    const categoryId = existing(community, fields.categoryId);
-    const channelId = await communities.createChannel(community.id, { ...fields, categoryId });
+    if (!isThere(community, fields.categoryId)) {
+      setFields({ ...fields, categoryId: null });
+      throw new UserError(categoryGoneText);
+    }
+    const channelId = await communities.createChannel(community.id, fields);
     // A user who has gone elsewhere in the meantime stays there.
     if (!isLeft() && shownChannel() === before) openChannel(community.id, channelId);
   };
@@ -192,20 +198,26 @@ export function ChannelDialog({ community, dialog, onClose }: CommunityDialogPro
     categoryId: channel.categoryId,
     position: String(channel.position + 1),
   });
-  const rights = useRef<() => Promise<void>>(null);
+  const rights = useRef<SaveRights>(null);
   const save = async () => {
-    // The user may close the dialog before the first request is through.
-    const saveRights = rights.current;
-    const categoryId = existing(community, fields.categoryId);
+    const { categoryId } = fields;
+    if (!isThere(community, categoryId)) {
+      edit({ categoryId: channel.categoryId });
+      throw new UserError(categoryGoneText);
+    }
+    const name = fields.name.trim();
     const position = Math.max(0, Math.trunc(Number(fields.position) || 1) - 1);
     const isElsewhere = categoryId !== channel.categoryId;
-    await communities.updateChannel(channel, {
-      name: fields.name.trim(),
+    const changes = {
+      ...(name !== channel.name && { name }),
       // Somebody may just have moved the channel into a closed category: its old one would open it again.
       ...(isElsewhere && { categoryId }),
       ...((isElsewhere || position !== channel.position) && { position }),
-    });
-    await saveRights?.();
+    };
+    const update = async () => {
+      if (Object.keys(changes).length > 0) await communities.updateChannel(channel, changes);
+    };
+    await (rights.current ? rights.current(update) : update());
   };
   return (
     <ChannelForm

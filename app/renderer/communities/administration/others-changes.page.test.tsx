@@ -115,7 +115,8 @@ it.each([
   const { place, Settings, dialog } = settings;
   const onClose = vi.fn();
   await closeToAllBut(<Settings community={club as never} dialog={dialog as never} onClose={onClose} />);
-  const requests = [`update${place}`, `update${place}PermissionOverride`];
+  fireEvent.change(screen.getByRole('textbox', { name: 'Название' }), { target: { value: 'цели' } });
+  const requests = [`update${place}PermissionOverride`, `update${place}`];
   for (const refused of requests) {
     sent.mockImplementation((name) => {
       if (name === refused) throw new UserError('Не вышло.');
@@ -127,15 +128,16 @@ it.each([
   sent.mockReset();
   await act(async () => fireEvent.click(screen.getByText('Сохранить')));
   expect(sent.mock.calls).toEqual([
-    [requests[0], expect.anything()],
     // First, or an administrator who has that role could not open the channel to it any more.
-    [requests[1], { targetType: 'role', targetId: 'helpers', allow: ['VIEW_CHANNEL'], deny: [] }],
-    [requests[1], { targetType: 'role', targetId: 'all', allow: [], deny: ['VIEW_CHANNEL'] }],
+    [requests[0], { targetType: 'role', targetId: 'helpers', allow: ['VIEW_CHANNEL'], deny: [] }],
+    [requests[0], { targetType: 'role', targetId: 'all', allow: [], deny: ['VIEW_CHANNEL'] }],
+    // The new name is only for those who are left.
+    [requests[1], expect.objectContaining({ name: 'цели' })],
   ]);
   expect(onClose).toHaveBeenCalledOnce();
 });
 
-it('closes a channel although its settings are left before the name has arrived', async () => {
+it('closes a channel although its settings are left at once', async () => {
   const page = await closeToAllBut(
     <ChannelDialog community={club as never} dialog={{ channel } as never} onClose={() => {}} />,
   );
@@ -230,7 +232,7 @@ it('gives up the choices made before the channel took the rules of its category'
   await press('Синхронизировать с категорией');
   await press('Синхронизировать');
   await press('Сохранить');
-  expect(sent.mock.calls.map(([name]) => name)).toEqual(['syncChannelPermissions', 'updateChannel']);
+  expect(sent.mock.calls.map(([name]) => name)).toEqual(['syncChannelPermissions']);
 });
 
 it('gives a role no right back that another admin has taken away', async () => {
@@ -264,7 +266,7 @@ it('renames a channel without moving it out of the closed category that it has c
   expect(sent).toHaveBeenCalledWith('updateChannel', { name: 'цели' });
 });
 
-it('creates a channel without a category when its category is deleted meanwhile', async () => {
+it('creates a channel outside its category, which is deleted meanwhile, only once its user knows', async () => {
   const dialogIn = (categories: object[]) =>
     inPage(
       <NewChannelDialog
@@ -276,6 +278,9 @@ it('creates a channel without a category when its category is deleted meanwhile'
   const { rerender } = render(dialogIn(club.categories));
   fireEvent.change(await screen.findByRole('textbox'), { target: { value: 'цели' } });
   rerender(dialogIn([]));
+  await press('Создать');
+  expect(sent).not.toHaveBeenCalled();
+  expect(screen.getByText(/Проверьте, где окажется канал/)).toBeTruthy();
   expect(screen.getByText('Без категории')).toBeTruthy();
   await press('Создать');
   expect(sent).toHaveBeenCalledWith('createChannel', expect.objectContaining({ categoryId: null }));

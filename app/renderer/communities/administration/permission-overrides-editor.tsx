@@ -6,6 +6,7 @@ import {
   type CommunityPermission,
   type PermissionOverride,
 } from '@nadri/api-client';
+import { searchForm } from '@nadri/shared/search-form';
 import { RefreshCw, Shield, UserRound } from 'lucide-react';
 import { type Ref, useCallback, useImperativeHandle, useMemo, useState } from 'react';
 import { Virtualizer } from 'virtua';
@@ -27,10 +28,12 @@ import {
   permissionSourceLabel,
 } from '../permission-texts';
 import styles from './permission-overrides-editor.module.css';
+import { MOVE_RANK, savingRank } from './saving-rank';
 import { useSaving } from './use-saving';
 
 interface OverrideTarget {
   readonly type: 'role' | 'member';
+  readonly isEveryone: boolean;
   readonly id: string;
   readonly label: string;
   readonly description: string;
@@ -41,10 +44,13 @@ interface OverrideTarget {
   readonly isOwn: boolean;
 }
 
+/** Saves what has been chosen until now, and in between what else is changed about the channel or category. */
+export type SaveRights = (update: () => Promise<unknown>) => Promise<void>;
+
 type PermissionOverridesEditorProps = {
   community: Community;
-  /** Saves what has been chosen until now, also after the editor is gone. */
-  saveRights?: Ref<() => Promise<void>>;
+  /** Works also after the editor is gone. */
+  saveRights?: Ref<SaveRights>;
 } & (
   | { category: CommunityCategory; channel?: undefined }
   | { channel: CommunityChannel; category?: undefined }
@@ -52,14 +58,6 @@ type PermissionOverridesEditorProps = {
 
 /** What the user has chosen and not saved yet. */
 type Choices = Partial<Record<CommunityPermission, Rule>>;
-
-/** Those who are to be kept out come first, and last what may keep out the user, who must get through to the end. */
-function savingOrder({ target, rules }: { target: OverrideTarget; rules: Choices }): number {
-  const { VIEW_CHANNEL = 'allow', MANAGE_CHANNELS = 'allow' } = rules;
-  if (target.isOwn && (VIEW_CHANNEL !== 'allow' || MANAGE_CHANNELS !== 'allow')) return 2;
-  const closes = VIEW_CHANNEL === 'deny' || Object.values(rules).every((rule) => rule === 'deny');
-  return closes ? 0 : 1;
-}
 
 const overrideStateFor = (rule: PermissionOverride | undefined, permission: CommunityPermission): Rule => {
   if (rule?.allow.includes(permission)) return 'allow';
@@ -70,6 +68,49 @@ const ruleOf = ({ type, id }: OverrideTarget, overrides: readonly PermissionOver
   overrides.find(({ targetType, targetId }) => targetType === type && targetId === id);
 
 const keyOf = ({ type, id }: Pick<OverrideTarget, 'type' | 'id'>) => `${type}:${id}`;
+
+interface SavingStep {
+  readonly rank: number;
+  readonly target: OverrideTarget;
+  readonly rules: Choices;
+}
+
+/** What has been chosen, in the order in which it has to be saved. */
+function savingSteps(
+  targets: readonly OverrideTarget[],
+  choices: Readonly<Record<string, Choices>>,
+  overrides: readonly PermissionOverride[],
+): SavingStep[] {
+  const stored = (target: OverrideTarget, permission: CommunityPermission) =>
+    overrideStateFor(ruleOf(target, overrides), permission);
+  const chosen = (target: OverrideTarget, permission: CommunityPermission) =>
+    choices[keyOf(target)]?.[permission] ?? stored(target, permission);
+  const everyone = targets.find(({ isEveryone }) => isEveryone);
+
+  const rankOf = (target: OverrideTarget, rules: Choices) => {
+    // Without seeing the channel, nobody has any other right in it.
+    const decisive = rules.VIEW_CHANNEL ? 'VIEW_CHANNEL' : (Object.keys(rules)[0] as CommunityPermission);
+    const change = {
+      of: target.isEveryone ? 'everyone' : target.type,
+      isOwn: target.isOwn,
+      before: stored(target, decisive),
+      after: chosen(target, decisive),
+    } as const;
+    return savingRank(change, everyone ? chosen(everyone, decisive) : 'inherit');
+  };
+  const steps = targets.flatMap((target) => {
+    const rules = choices[keyOf(target)] ?? {};
+    const { MANAGE_CHANNELS = 'allow', ...others } = rules;
+    // Whoever takes this right from themselves can save nothing more.
+    const isFarewell = target.isOwn && MANAGE_CHANNELS !== 'allow';
+    const first = isFarewell ? others : rules;
+    return [
+      ...(Object.keys(first).length > 0 ? [{ rank: rankOf(target, first), target, rules: first }] : []),
+      ...(isFarewell ? [{ rank: Number.POSITIVE_INFINITY, target, rules }] : []),
+    ];
+  });
+  return steps.filter(({ target }) => !target.isOwner).toSorted((one, next) => one.rank - next.rank);
+}
 
 /** The rules that a category or channel sets on top of the community's roles. */
 export function PermissionOverridesEditor({
@@ -130,6 +171,7 @@ export function PermissionOverridesEditor({
         label: isEveryone ? '@everyone' : name,
         description: isEveryone ? 'Все участники сообщества' : 'Роль сообщества',
         color,
+        isEveryone,
         isOwner: false,
         isOwn: isEveryone || ownRoles.some((role) => role.id === id),
       })),
@@ -139,28 +181,23 @@ export function PermissionOverridesEditor({
         label: displayName,
         description: userId === ownerId ? 'Владелец сообщества' : 'Индивидуальные права',
         color: null,
+        isEveryone: false,
         isOwner: userId === ownerId,
         isOwn: userId === user.id,
       })),
     ];
   }, [people, ownerId, user.id]);
   const shown = useMemo(() => {
-    const wanted = query.toLocaleLowerCase('ru');
-    return targets.filter(({ label, description }) =>
-      `${label} ${description}`.toLocaleLowerCase('ru').includes(wanted),
-    );
+    const wanted = searchForm(query);
+    return targets.filter(({ label, description }) => searchForm(`${label} ${description}`).includes(wanted));
   }, [targets, query]);
 
-  const save = async () => {
-    const chosen = targets.flatMap((target) => {
-      const rules = choices[keyOf(target)] ?? {};
-      return Object.keys(rules).length > 0 && !target.isOwner ? [{ target, rules }] : [];
-    });
-    if (chosen.length === 0) return;
+  const save: SaveRights = async (update) => {
     // Somebody else may have changed the rules since they were read, and this computer may have slept: what was not chosen
     // here stays as it is now.
-    const { overrides } = await readRules();
-    for (const { target, rules } of chosen.toSorted((a, b) => savingOrder(a) - savingOrder(b))) {
+    const { overrides } = Object.keys(choices).length > 0 ? await readRules() : { overrides: [] };
+    const steps = savingSteps(targets, choices, overrides);
+    const saveStep = async ({ target, rules }: SavingStep) => {
       const stored = ruleOf(target, overrides);
       const withRule = (rule: Rule) =>
         COMMUNITY_PERMISSIONS.filter(
@@ -170,7 +207,11 @@ export function PermissionOverridesEditor({
       const override = { targetType, targetId, allow: withRule('allow'), deny: withRule('deny') };
       if (channelId) await api.updateChannelPermissionOverride(communityId, channelId, override);
       else await api.updateCategoryPermissionOverride(communityId, categoryId ?? '', override);
-    }
+    };
+    for (const step of steps.filter(({ rank }) => rank < MOVE_RANK)) await saveStep(step);
+    await update();
+    for (const step of steps.filter(({ rank }) => rank > MOVE_RANK)) await saveStep(step);
+    if (steps.length === 0) return;
     await reload();
     saved(choices);
   };
@@ -244,7 +285,7 @@ export function PermissionOverridesEditor({
             details={rights.details}
             type={channel?.type ?? 'category'}
             saving={saving}
-            onSave={() => void saving.run(save)}
+            onSave={() => void saving.run(() => save(async () => {}))}
           />
         ) : (
           <p>Выберите роль или участника.</p>

@@ -1,0 +1,165 @@
+import type { CommunitiesClient, PermissionOverride } from '@nadri/api-client';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { SignedInContext } from '../../core/account-context';
+import { PageActionsContext } from '../../core/page-actions';
+import { playHeights } from '../../testing/stub-layout';
+import { Communities } from '../communities';
+import { CommunitiesContext } from '../communities-context';
+import { quietPage } from '../testing/quiet-page';
+import { ChannelDialog } from './channel-dialogs';
+
+const role = (id: string, name: string, isEveryone = false) => ({
+  id,
+  name,
+  color: null,
+  position: 0,
+  isEveryone,
+  permissions: [],
+});
+const roles = [role('all', '@everyone', true), role('new', 'Новички')];
+
+/** The service: rules of the category, then of the channel; in each the base role first, then the others. */
+let categoryId: string | null;
+let rules: PermissionOverride[];
+const closed: PermissionOverride[] = [
+  { id: 'c', targetType: 'role', targetId: 'all', allow: [], deny: ['VIEW_CHANNEL'] },
+];
+function seenBy(...held: string[]): boolean {
+  let sees = true;
+  for (const level of [categoryId === 'closed' ? closed : [], rules]) {
+    for (const id of ['all', ...held]) {
+      const rule = level.find(({ targetId }) => targetId === id);
+      if (rule?.deny.includes('VIEW_CHANNEL')) sees = false;
+      if (rule?.allow.includes('VIEW_CHANNEL')) sees = true;
+    }
+  }
+  return sees;
+}
+/** After each request: whether a newcomer and any other member see the channel. */
+let seen: [newcomer: boolean, member: boolean][];
+
+const channel = () => ({
+  id: 'plans',
+  communityId: 'club',
+  name: 'планы',
+  type: 'text',
+  categoryId,
+  position: 0,
+});
+const club = () => ({
+  id: 'club',
+  name: 'Клуб',
+  ownerId: 'anna',
+  categories: [
+    { id: 'closed', name: 'Команда', position: 0 },
+    { id: 'open', name: 'Общее', position: 1 },
+  ],
+  channels: [channel()],
+});
+
+let communities: Communities;
+beforeEach(() => {
+  seen = [];
+  const answers: Record<string, (...details: never[]) => unknown> = {
+    getCommunities: () => ({ communities: [club()] }),
+    getCommunity: () => ({ community: club() }),
+    getPinnedChannels: () => ({ channelIds: [] }),
+    getChannelMembers: () => ({ members: [] }),
+    getMembers: () => ({ members: [{ userId: 'anna', displayName: 'Анна', roles: [roles[0]] }] }),
+    getRoles: () => ({ roles }),
+    getChannelPermissionOverrides: () => ({ overrides: rules, syncState: 'custom' }),
+    getEffectiveChannelPermissions: () => ({ details: [] }),
+    updateChannel: (_: string, __: string, change: { categoryId?: string }) => {
+      if (change.categoryId !== undefined) categoryId = change.categoryId;
+    },
+    updateChannelPermissionOverride: (_: string, __: string, rule: PermissionOverride) => {
+      rules = [...rules.filter(({ targetId }) => targetId !== rule.targetId), rule];
+    },
+  };
+  communities = new Communities({
+    userId: 'anna',
+    communitiesApi: new Proxy({} as CommunitiesClient, {
+      get:
+        (_, name: string) =>
+        async (...details: never[]) => {
+          const answer = structuredClone(answers[name]?.(...details) ?? {});
+          if (name.startsWith('update')) seen.push([seenBy('new'), seenBy()]);
+          return answer;
+        },
+    }),
+    ...quietPage,
+  });
+});
+afterEach(cleanup);
+
+async function open() {
+  playHeights(() => 400);
+  render(
+    <SignedInContext value={{ user: { id: 'anna' } } as never}>
+      <PageActionsContext value={{ openChannel() {} } as never}>
+        <CommunitiesContext value={communities}>
+          <ChannelDialog
+            community={club() as never}
+            dialog={{ channel: channel() } as never}
+            onClose={() => {}}
+          />
+        </CommunitiesContext>
+      </PageActionsContext>
+    </SignedInContext>,
+  );
+  await screen.findByLabelText('Правило: Просматривать канал');
+}
+const choose = (rule: string) =>
+  fireEvent.click(within(screen.getByLabelText('Правило: Просматривать канал')).getByText(rule));
+const save = () => act(async () => fireEvent.click(screen.getByText('Сохранить')));
+async function moveTo(name: string) {
+  const field = screen.getByRole('combobox', { name: 'Категория' });
+  await act(async () => {
+    fireEvent.pointerDown(field);
+    fireEvent.mouseDown(field);
+    fireEvent.click(field);
+  });
+  const option = await screen.findByRole('option', { name });
+  await act(async () => {
+    fireEvent.pointerMove(option);
+    fireEvent.mouseMove(option);
+    fireEvent.pointerDown(option);
+    fireEvent.pointerUp(option);
+    fireEvent.click(option);
+  });
+}
+
+it('lets nobody see a channel who was kept out and will be, while it is closed to all', async () => {
+  categoryId = 'open';
+  rules = [{ id: 'r', targetType: 'role', targetId: 'new', allow: [], deny: ['VIEW_CHANNEL'] }];
+  await open();
+  choose('Запретить');
+  fireEvent.click(screen.getByText('Новички'));
+  choose('Наследовать');
+  await save();
+  await vi.waitFor(() => expect(seen.at(-1)).toEqual([false, false]));
+  expect(seen.some(([newcomer]) => newcomer)).toBe(false);
+});
+
+it('opens a closed channel to nobody while it moves to an open category and is closed there', async () => {
+  categoryId = 'closed';
+  rules = [];
+  await open();
+  await moveTo('Общее');
+  choose('Запретить');
+  await save();
+  await vi.waitFor(() => expect([categoryId, seen.at(-1)]).toEqual(['open', [false, false]]));
+  expect(seen.some(([, member]) => member)).toBe(false);
+});
+
+it('opens a channel to nobody while it moves to a closed category and follows its rules', async () => {
+  categoryId = 'open';
+  rules = structuredClone(closed);
+  await open();
+  await moveTo('Команда');
+  choose('Наследовать');
+  await save();
+  await vi.waitFor(() => expect([categoryId, seen.at(-1)]).toEqual(['closed', [false, false]]));
+  expect(seen.some(([, member]) => member)).toBe(false);
+});
