@@ -1,5 +1,6 @@
 import { ApiError } from '@nadri/api-client';
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
+import { ChatWaitingError, existingChatPeerWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { mergeOutboxIntoMessages } from './merge-outbox';
 import { isRetryable, OutboxDeliveryQueue, type QueuedItem } from './outbox-delivery-queue';
@@ -142,7 +143,8 @@ test('a message deleted while the device still stores it does not come back', as
   const item = message('один');
   void window.queue.enqueue(item);
   await settle();
-  const removed = window.queue.pause(item.id, () => window.queue.remove(item.id));
+  void window.queue.hold([item.id]);
+  const removed = window.queue.remove(item.id);
   write();
   expect(await removed).toMatchObject({ text: 'один' });
   await settle();
@@ -162,6 +164,29 @@ test('a chat without a response holds up no other', async () => {
   await settle();
   expect(window.sent).toEqual(['три', 'один', 'два']);
 });
+
+test.each([
+  [15_000, 'accepted'],
+  [1_000_000, 'error'],
+])(
+  'what a newcomer writes, who is let in after %s ms, fails after half a minute at the earliest',
+  async (afterMs, end) => {
+    const start = Date.now();
+    window.send = ({ chatId }) => {
+      const isInside = chatId === OTHER_CHAT || Date.now() - start > afterMs;
+      if (!isInside) throw new ChatWaitingError(existingChatPeerWaiting);
+    };
+    const chats = Array.from({ length: 5 }, () => crypto.randomUUID());
+    for (const chatId of chats) void window.queue.enqueue(message('привет', { chatId }));
+    await settle();
+    // Those that wait take up no place.
+    void window.queue.enqueue(message('рядом', { chatId: OTHER_CHAT }));
+    await vi.advanceTimersByTimeAsync(14_000);
+    expect(window.states).toEqual({ привет: 'waiting', рядом: 'accepted' });
+    await vi.advanceTimersByTimeAsync(25_000);
+    expect(window.states).toEqual({ привет: end, рядом: 'accepted' });
+  },
+);
 
 test('what failed without a connection goes out with it, in order and once', async () => {
   window.send = () => {

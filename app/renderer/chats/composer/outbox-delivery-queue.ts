@@ -1,6 +1,11 @@
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { sendFailureCode, sendHttpFailure } from '@nadri/shared/chat/send-failure';
-import { isDeviceUnconfirmed, isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
+import {
+  existingChatKeyWaiting,
+  existingChatPeerWaiting,
+  isDeviceUnconfirmed,
+  isGroupMaterialPending,
+} from '@nadri/shared/e2ee/enrollment-error';
 import { genericActionFailureText, isClaimedElsewhere } from '../../core/user-error-message';
 import { storeClient } from '../../e2ee/store-client';
 import type { CryptoRuntime } from '../../e2ee/transport-services';
@@ -82,6 +87,12 @@ const isSame = (known: QueuedItem, item: OutboxItem): boolean =>
 /** Some chats respond slowly; more at a time would use up the connections that other requests need. */
 const CHATS_AT_A_TIME = 4;
 
+/** Whoever has just come into a chat is let in by its members within seconds: nothing has failed until then. */
+const isOutsideYet = (error: unknown): boolean =>
+  error instanceof Error && [existingChatKeyWaiting, existingChatPeerWaiting].includes(error.message);
+const ADMISSION_MS = 30_000;
+const ADMISSION_LOOK_MS = 2_000;
+
 /** A failed message blocks its own chat, not a later chat with the same person. */
 const chatKey = ({ chatId, route }: OutboxItem): string => (chatId ? `chat:${chatId}` : route);
 
@@ -100,6 +111,10 @@ export class OutboxDeliveryQueue {
   /** Counts reads and writes of the store, to know which result is newer. */
   private tick = 0;
   private readonly changedAt = new Map<string, number>();
+  /** When this run of the application first tried to send a message, on the monotonic clock. */
+  private readonly triedAt = new Map<string, number>();
+  /** Messages that are tried again in a moment. */
+  private readonly postponed = new Set<string>();
   private readonly writing = new Map<string, Promise<QueuedItem>>();
   private flight: Promise<void> | null = null;
   private wakeAgain = false;
@@ -184,6 +199,7 @@ export class OutboxDeliveryQueue {
     this.projected.delete(id);
     this.held.delete(id);
     this.changedAt.delete(id);
+    this.triedAt.delete(id);
   }
 
   /** Resolves once the message is on the device. One that could not be stored stays in the list as failed. */
@@ -279,18 +295,6 @@ export class OutboxDeliveryQueue {
       if (item?.durable && item.state !== 'accepted') {
         await this.patch(id, { state: 'error', retryable: false, ...stopped });
       }
-    }
-  }
-
-  /** Runs the step while no new attempt to send the message begins. */
-  async pause<T>(id: string, step: () => Promise<T>): Promise<T> {
-    const wasHeld = this.held.has(id);
-    this.held.add(id);
-    try {
-      return await step();
-    } finally {
-      if (!wasHeld) this.held.delete(id);
-      this.wake();
     }
   }
 
@@ -394,10 +398,11 @@ export class OutboxDeliveryQueue {
     const unfinished = new Set<string>();
     const durable = [...this.items.values()].filter((item) => item.durable && item.state !== 'accepted');
     return durable.sort(byOrder).find((item) => {
-      const { state, chatId, route, retryable } = item;
-      if (state === 'error' || this.held.has(item.id)) {
+      const { id, state, chatId, route, retryable } = item;
+      const isPostponed = this.postponed.has(id);
+      if (state === 'error' || this.held.has(id) || isPostponed) {
         blocked.add(chatKey(item));
-        if (retryable) unfinished.add(route);
+        if (retryable || isPostponed) unfinished.add(route);
       }
       return !chatKeys(item).some((key) => blocked.has(key)) && (!!chatId || !unfinished.has(route));
     });
@@ -405,6 +410,9 @@ export class OutboxDeliveryQueue {
 
   private async deliverOne(item: QueuedItem): Promise<void> {
     const { send, describe, isOnline } = this.services;
+    const { id } = item;
+    const triedAt = this.triedAt.get(id) ?? performance.now();
+    this.triedAt.set(id, triedAt);
     let result: Patch;
     try {
       const serverMessageId = await send(item, (chatId) => this.bindChat(item.route, chatId));
@@ -412,11 +420,20 @@ export class OutboxDeliveryQueue {
     } catch (error) {
       if (!this.isRunning) return;
       // Held or found in the history meanwhile, which is newer than this error.
-      if (this.held.has(item.id) || this.items.get(item.id)?.state !== 'waiting') return;
+      if (this.held.has(id) || this.items.get(id)?.state !== 'waiting') return;
+      if (isOutsideYet(error) && performance.now() - triedAt < ADMISSION_MS) return this.postpone(id);
       const retryable = isRetryable(error, isOnline());
       result = { state: 'error', retryable, error: describe(error), failureCode: sendFailureCode(error) };
     }
-    if (this.items.has(item.id)) await this.patch(item.id, result);
+    if (this.items.has(id)) await this.patch(id, result);
+  }
+
+  private postpone(id: string): void {
+    this.postponed.add(id);
+    setTimeout(() => {
+      this.postponed.delete(id);
+      this.wake();
+    }, ADMISSION_LOOK_MS);
   }
 
   private async bindChat(route: string, chatId: string): Promise<void> {

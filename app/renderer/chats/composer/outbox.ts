@@ -171,7 +171,8 @@ export class Outbox implements AccountPart {
   ): Promise<string> {
     if (!targetUserId) throw new Error('Не удалось определить чат для отправки.');
     const { protectedChats, modes, notePartner } = this.services;
-    const details = { messageId: id, contentFormat, messageData };
+    const isWanted = () => this.queue.isWanted(id);
+    const details = { messageId: id, contentFormat, messageData, isWanted };
     const created = async (chatId: string) => {
       notePartner(chatId, targetUserId);
       await onChatCreated(chatId);
@@ -208,33 +209,37 @@ export class Outbox implements AccountPart {
 
   private async sendProtected(chatId: string, item: OutboxItem): Promise<string> {
     const { id: messageId, text, contentFormat, draftVersion, messageData } = item;
-    const details = { messageId, contentFormat, draftVersion, messageData };
+    const isWanted = () => this.queue.isWanted(messageId);
+    const details = { messageId, contentFormat, draftVersion, messageData, isWanted };
     const send = (clientEventId?: string) =>
       this.services.protectedChats.send(chatId, text, { ...details, clientEventId });
     try {
       return await send(item.clientEventId);
     } catch (error) {
       // The user has retried a message that was given up.
-      if (!isGivenUp(error) || !this.queue.isWanted(messageId)) throw error;
+      if (!isGivenUp(error) || !isWanted()) throw error;
       return send();
     }
   }
 
   /** The user deletes one unsent message; its text goes back to the draft. A first message may have no chat yet. */
-  discard(knownChatId: string | undefined, id: string): Promise<CancelOutcome> {
-    return this.queue.pause(id, async () => {
-      if (!knownChatId) await this.queue.idle(id);
-      const chatId = knownChatId ?? this.queue.chatOf(id);
-      if (!chatId) return this.takeBack(id);
-      const isPlain = (await this.services.modes.cryptoMode(chatId)) === 'legacy_plain';
-      const outcome = isPlain ? 'empty' : await this.cancelPending(chatId, id);
-      if (outcome !== 'empty') return outcome;
+  async discard(knownChatId: string | undefined, id: string): Promise<CancelOutcome> {
+    const { modes, protectedChats } = this.services;
+    // First, so that it isn't sent even if this window closes now.
+    await this.queue.hold([id]);
+    // Only the attempt that is under way knows whether there is one.
+    if (!knownChatId) await this.queue.idle(id);
+    const chatId = knownChatId ?? this.queue.chatOf(id);
+    if (!chatId) return this.takeBack(id);
+    if ((await modes.cryptoMode(chatId)) === 'legacy_plain') {
       await this.queue.idle(id);
-      // The last attempt may have prepared it, to be sent as soon as there are keys.
-      const isSent =
-        !isPlain && (await this.services.protectedChats.cancelPending(chatId, id)) === 'accepted';
-      return isSent ? 'accepted' : this.takeBack(id);
-    });
+      return this.takeBack(id);
+    }
+    const outcome = await this.cancelPending(chatId, id);
+    if (outcome !== 'empty') return outcome;
+    // What isn't encrypted yet never will be, however long the attempt still waits for the service.
+    const isSent = (await protectedChats.cancelPending(chatId, id)) === 'accepted';
+    return isSent ? 'accepted' : this.takeBack(id);
   }
 
   private async takeBack(id: string): Promise<CancelOutcome> {

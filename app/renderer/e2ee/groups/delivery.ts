@@ -39,19 +39,25 @@ export class Delivery {
 
   /**
    * As one turn in the queue: what was prepared outside of it would keep the send whose turn it is from preparing, and
-   * would itself wait for that one's end.
+   * would itself wait for that one's end. `isWanted` says whether the user still wants to send it.
    */
   prepareAndDeliver(
     chatId: string,
     payload: ApplicationPayload,
     messageId = payload.messageId,
+    isWanted = () => true,
   ): Promise<void> {
     return this.inTurn(chatId, async (turn) => {
       await this.retryInTurn(chatId, turn);
       // What was left over may have been this very message.
       if (payload.kind === 'message' && (await this.storedMessage(chatId, messageId))) return;
-      await this.prepareSend(chatId, payload, messageId);
-      await this.deliverPending(turn, payload.clientEventId);
+      const { clientEventId } = payload;
+      await this.prepareSend(chatId, payload, messageId, isWanted);
+      if (!isWanted()) {
+        await this.cancel({ chatId, clientEventId });
+        throw new Error(cancelledText);
+      }
+      await this.deliverPending(turn, clientEventId);
       await this.assertSent(chatId, payload);
     });
   }
@@ -62,15 +68,21 @@ export class Delivery {
   }
 
   /** At this device's own place in the group: if the chat has moved on, the service refuses the event and it is sent again. */
-  private async prepareSend(chatId: string, payload: ApplicationPayload, messageId: string): Promise<void> {
+  private async prepareSend(
+    chatId: string,
+    payload: ApplicationPayload,
+    messageId: string,
+    isWanted: () => boolean,
+  ): Promise<void> {
     const { clientEventId } = payload;
     const position = await this.nextPosition(chatId);
+    if (!isWanted()) throw new Error(cancelledText);
     try {
       await this.link.store.prepare_send({ chatId, clientEventId, ...position, payload, messageId });
     } catch (error) {
       // The position was that after a change of the group which has been taken back since.
       if ((await this.nextPosition(chatId)).expectedEpoch === position.expectedEpoch) throw error;
-      await this.prepareSend(chatId, payload, messageId);
+      await this.prepareSend(chatId, payload, messageId, isWanted);
     }
   }
 

@@ -34,6 +34,8 @@ export interface MessageDetails {
   messageId?: string | undefined;
   draftVersion?: DraftVersion | undefined;
   messageData?: MessageData | undefined;
+  /** Asked right before the message is encrypted: the user may have deleted it since. */
+  isWanted?: (() => boolean) | undefined;
 }
 
 interface SendDetails extends MessageDetails {
@@ -115,7 +117,7 @@ export class Sending {
     };
     const { messageId } = payload;
     try {
-      await this.delivery.prepareAndDeliver(chatId, payload);
+      await this.delivery.prepareAndDeliver(chatId, payload, messageId, given.isWanted);
     } catch (error) {
       if (!(await this.delivery.isOvertaken(chatId, messageId))) throw error;
       await this.regroupForOvertaken(chatId);
