@@ -115,13 +115,13 @@ export class AttachmentSender {
     return history.some(({ messageId }) => messageId === batch.messageId) ? batch : null;
   }
 
-  /** Takes back the last try, which would still go out by itself. Resolves with whether it has gone out already. */
-  async giveUp(): Promise<boolean> {
+  /** Takes back the last try, which would still go out by itself. Resolves with it when it has gone out already. */
+  async giveUp(): Promise<Batch | null> {
     const { batch } = this;
-    if (!batch) return false;
+    if (!batch) return null;
     const outcome = await this.services.protectedChats.cancelPending(this.chatId, batch.messageId);
     if (this.batch === batch) this.batch = null;
-    return outcome === 'accepted';
+    return outcome === 'accepted' ? batch : null;
   }
 
   private handOver({ caption, reply, store, cancelled }: AttachmentMessage, files: FileToSend[]): void {

@@ -288,12 +288,14 @@ export abstract class DraftStore {
 
   // Start and end
 
-  /** After a pause: writes unsaved drafts, and reads those of the given chats. */
-  async reconnect(shownChatIds: readonly string[]): Promise<void> {
+  /** After a pause: writes unsaved drafts, and reads those of the given chats; after missed events also all others. */
+  async reconnect(shownChatIds: readonly string[], hasMissedEvents: boolean): Promise<void> {
     await this.ready();
     const waiting = [...this.entries].filter(([, entry]) => entry.dirty && !entry.conflict);
     for (const [chatId] of waiting) await this.flush(chatId).catch(() => {});
-    for (const chatId of shownChatIds) await this.refresh(chatId).catch(() => {});
+    const others = [...this.entries].filter(([, { local, dirty }]) => hasMissedEvents && local && !dirty);
+    const chatIds = new Set([...shownChatIds, ...others.map(([chatId]) => chatId)]);
+    for (const chatId of chatIds) await this.refresh(chatId).catch(() => {});
   }
 
   protected drop(chatId: string): void {

@@ -360,3 +360,52 @@ test('a draft of another form neither comes into the field nor stays on the devi
     again.kill();
   }
 });
+
+test.each([
+  ['plain', PLAIN, (office: PlayedWindow) => office.hearOfDraft(PLAIN)],
+  ['protected', SAFE, (office: PlayedWindow) => office.hearOfDraft(SAFE)],
+  ['protected, after a sleep', SAFE, (office: PlayedWindow) => office.reconnect()],
+])('%s: what another computer has corrected goes out, not what stood here', async (_, chat, learn) => {
+  const office = await open();
+  const leave = office.composer(chat).show();
+  office.write(chat, 'бюджет 100');
+  await pause();
+  leave();
+
+  const home = await open();
+  home.composer(chat).show();
+  await pause();
+  home.write(chat, 'бюджет 900, исправил');
+  await pause();
+  learn(office);
+  await pause();
+
+  office.composer(chat).show();
+  await office.composer(chat).submit();
+  await pause();
+  expect(service.messages.map(({ text }) => text)).toEqual(['бюджет 900, исправил']);
+});
+
+both('%s: a reply chosen during an edit leaves what another device has written since', async (_, chat) => {
+  const desktop = await open();
+  const composer = desktop.composer(chat);
+  composer.show();
+  composer.startEdit({
+    id: 'm1',
+    senderId: 'anna',
+    text: 'опечатко',
+    contentFormat: 'markdown',
+    createdAt: '',
+  });
+  const phone = await open();
+  phone.write(chat, 'написано в дороге');
+  await pause();
+  desktop.hearOfDraft(chat);
+  await pause();
+  composer.startReply('m2', { id: 'm2', senderId: 'boris', text: 'когда?', isDeleted: false });
+  await pause();
+  expect(service.draft(chat).value?.text).toBe('написано в дороге');
+  composer.cancelEdit();
+  const written = { text: 'написано в дороге', reply: { messageId: 'm2' } };
+  expect(composer.state.getState()).toMatchObject(written);
+});

@@ -6,6 +6,7 @@ import type { AccountPart } from '../../core/account-part';
 import type { PageSignals } from '../../core/page-signals';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
+import { SingleRuns } from '../../core/single-run';
 import { type DraftListener, type DraftStore, isPersonKey } from './draft-store';
 import { type LegacyDraftServices, LegacyDraftStore } from './legacy-draft-store';
 import { type SecureDraftServices, SecureDraftStore } from './secure-draft-store';
@@ -51,7 +52,10 @@ export class Drafts implements AccountPart {
   /** Chats that the protected store also knows as plain. */
   private readonly plain = new Set<string>();
   private readonly storeOf = new Map<string, DraftStore | null>();
+  /** Each keystroke elsewhere may cause an event. */
+  private readonly refreshes = new SingleRuns();
   private reconnecting: Promise<unknown> | null = null;
+  private hasMissedEvents = true;
   /** On the monotonic clock. */
   private lookedAt = Number.NEGATIVE_INFINITY;
 
@@ -90,14 +94,17 @@ export class Drafts implements AccountPart {
       this.lookedAt = Number.NEGATIVE_INFINITY;
       this.reconnect();
     };
+    const connected = () => {
+      this.hasMissedEvents = true;
+      reconnect();
+    };
     this.secureStore.hydrate().catch(() => {});
     this.legacyStore.removeThoseOfOthers();
     const timer = setInterval(() => this.reconnect(), RECONNECT_MS);
     const unsubscribe = subscribeRealtime(this.services.realtime, {
-      'draft:changed': ({ chatId }) => {
-        if (this.shown.has(chatId)) this.refresh(chatId);
-      },
-      'realtime:ready': reconnect,
+      // Whoever opens a chat may send at once what stands there.
+      'draft:changed': ({ chatId }) => this.refresh(chatId),
+      'realtime:ready': connected,
     });
     const stopWatching = this.services.signals.onReturn(reconnect);
     reconnect();
@@ -147,10 +154,13 @@ export class Drafts implements AccountPart {
   }
 
   private refresh(key: string): void {
-    this.open(key)
-      .then((store) => (this.services.signals.isOnline() ? store.refresh(key) : undefined))
-      // The next reconnection tries again.
-      .catch(() => {});
+    const read = async () => {
+      const store = await this.open(key);
+      if (this.services.signals.isOnline()) await store.refresh(key);
+    };
+    // The next reconnection tries again.
+    const tryToRead = () => read().catch(() => {});
+    void this.refreshes.of(key, tryToRead).run();
   }
 
   /** One run at a time, since each may take long. */
@@ -171,8 +181,10 @@ export class Drafts implements AccountPart {
         const answer = opened[index]!;
         return answer.status === 'fulfilled' && answer.value === store;
       });
+    const { hasMissedEvents } = this;
+    this.hasMissedEvents = false;
     await Promise.allSettled(
-      [this.legacyStore, this.secureStore].map((store) => store.reconnect(shownIn(store))),
+      [this.legacyStore, this.secureStore].map((store) => store.reconnect(shownIn(store), hasMissedEvents)),
     );
   }
 

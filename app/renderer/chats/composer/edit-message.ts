@@ -43,12 +43,13 @@ export async function editMessage(
     displayText: text.slice(mention.start, mention.start + mention.length),
   }));
   const fields = { text, contentFormat, linkPreviewDisabled, isEdited: true, mentions: named };
+  const isCancelled = shown.watchCancellation();
   const takeBack = shown.change(id, fields);
   await earlier;
   // If that one was refused, the change which was made on top of it is gone as well.
   takeBack();
+  if (isCancelled()) return message;
   const undo = shown.change(id, fields);
-  const isCancelled = shown.watchCancellation();
   try {
     if ((await services.modes.cryptoMode(chatId)) === 'legacy_plain') {
       const answer = await services.chatsApi.editMessage(

@@ -107,7 +107,7 @@ export class LegacyDraftStore extends DraftStore {
   }
 
   /** Also writes what an earlier run of the application left unwritten. */
-  override async reconnect(shownChatIds: readonly string[]): Promise<void> {
+  override async reconnect(shownChatIds: readonly string[], hasMissedEvents: boolean): Promise<void> {
     const { storage } = this.services;
     const prefix = legacyDraftPrefix(this.listener.userId);
     try {
@@ -119,7 +119,7 @@ export class LegacyDraftStore extends DraftStore {
         this.listener.error(chatId, 'Локальное хранилище черновиков недоступно.');
       }
     }
-    await super.reconnect(shownChatIds);
+    await super.reconnect(shownChatIds, hasMissedEvents);
   }
 
   /** The chat has become protected. */

@@ -665,6 +665,33 @@ test('what arrived by itself after its sending failed is no longer offered', asy
 });
 
 test.each([
+  [
+    'the chat shows it',
+    (window: PlayedWindow, id: string) => window.writing.composers.observeAccepted(SAFE, [{ id }]),
+  ],
+  ['the user closes the dialog', (window: PlayedWindow) => window.composer(SAFE).closeAttachments()],
+])('a caption written after a picture seemed to fail stays when %s', async (_, close) => {
+  const arrived: string[] = [];
+  const protectedChats = {
+    sendAttachments: async (...[, , , details]: Parameters<ProtectedChats['sendAttachments']>) => {
+      arrived.push(details!.messageId!);
+      throw new TypeError('Failed to fetch');
+    },
+    localHistory: async () => arrived.map((messageId) => ({ messageId })),
+    cancelPending: async () => 'accepted',
+  } as unknown as ProtectedChats;
+  const window = await open({ protectedChats });
+  const composer = window.composer(SAFE);
+  composer.addFiles([picture('кот.jpg')]);
+  await composer.sendAttachments(false);
+  composer.changeCaption('Это Барсик', []);
+  close(window, arrived[0]!);
+  await pause();
+  expect(composer.state.getState().composerFiles).toEqual([]);
+  expect([window.text(SAFE), arrived.length]).toEqual(['Это Барсик', 1]);
+});
+
+test.each([
   ['at once', 0],
   ['late', 5_000],
 ])('a cancelled text whose request ends %s comes back and never goes out', async (_, delay) => {

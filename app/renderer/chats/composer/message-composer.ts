@@ -31,6 +31,8 @@ import type { TypingNotifier } from './typing-notifier';
 import { UnsentVoiceNotes, type VoiceNoteServices } from './unsent-voice-notes';
 
 const CANCEL_AGAIN_MS = 250;
+/** Whoever presses Enter again for an edit may do so just after it was saved: the draft must not go out then. */
+const PRESSED_AGAIN_MS = 500;
 
 const textTooLongText = `Текст слишком длинный: в одном сообщении помещается ${MAX_MESSAGE_LENGTH.toLocaleString('ru')} знаков.`;
 const notSavedText = 'Не удалось сохранить изменения';
@@ -104,6 +106,8 @@ export class MessageComposer implements Composer, DraftFollower {
   private edit: Edit | null = null;
   /** Edits reach the service in the order in which they were made. */
   private lastSave: Promise<unknown> = Promise.resolve();
+  /** When the draft came back after an edit, on the monotonic clock, unless something was typed since. */
+  private savedAt = Number.NEGATIVE_INFINITY;
   private hasStore = false;
   /** The draft being sent: the device still stores it, but it must not return to the text field. */
   private outgoingDraft: string | null = null;
@@ -176,19 +180,24 @@ export class MessageComposer implements Composer, DraftFollower {
     const { key } = this;
     const store = this.services.drafts.store(key);
     if (!store) return;
+    const { edit } = this;
+    // A reply that is chosen during an edit is saved with what waits for its end.
+    const before = edit?.written ?? this.written;
+    const isPaused = !edit && this.isDraftPaused;
     if (!this.hasStore) {
       this.hasStore = true;
       // Typed before it was known how the chat is protected.
-      if (this.written.text && !this.isDraftPaused) store.edit(key, draftOf(this.written));
+      if (before.text && !isPaused) store.edit(key, draftOf(before));
     }
     const { conflict = null, mutationId } = store.entry(key);
     this.state.setState({ draftConflict: conflict, draftDurable: store.isDurable(key) });
-    if (conflict || this.isDraftPaused || mutationId === this.outgoingDraft) return;
+    if (conflict || isPaused || mutationId === this.outgoingDraft) return;
     const value = store.value(key);
-    const { text } = this.written;
     // A draft without text isn't stored, so a reply chosen here stays.
-    if ((!text && !value.text) || sameDraftValue(value, draftOf(this.written))) return;
-    this.state.setState(value.text ? writtenOf(value) : { ...NOTHING_WRITTEN });
+    if ((!before.text && !value.text) || sameDraftValue(value, draftOf(before))) return;
+    const written = value.text ? writtenOf(value) : { ...NOTHING_WRITTEN };
+    if (edit) edit.written = written;
+    else this.state.setState(written);
   }
 
   keepReturned(value: DraftValue): boolean {
@@ -238,7 +247,10 @@ export class MessageComposer implements Composer, DraftFollower {
   change(value: Parameters<Composer['change']>[0]): void {
     const { text: before, mentions } = this.written;
     const text = value.text ?? before;
-    if (text !== before) this.unstored = null;
+    if (text !== before) {
+      this.unstored = null;
+      this.savedAt = Number.NEGATIVE_INFINITY;
+    }
     this.state.setState({
       ...value,
       mentions: value.mentions ?? rebaseMentions(before, text, mentions),
@@ -280,7 +292,7 @@ export class MessageComposer implements Composer, DraftFollower {
     this.services.typing.stop();
     if (this.edit) return this.saveEdit(this.edit);
     const { composerFiles, sending } = this.state.getState();
-    if (composerFiles.length > 0 || sending) return;
+    if (composerFiles.length > 0 || sending || performance.now() - this.savedAt < PRESSED_AGAIN_MS) return;
     const written = this.written;
     const composed = composeText(written);
     if (!composed.text) return;
@@ -404,6 +416,11 @@ export class MessageComposer implements Composer, DraftFollower {
     this.draftChanged();
   }
 
+  private closeSaved(): void {
+    this.cancelEdit();
+    this.savedAt = performance.now();
+  }
+
   private async saveEdit(edit: Edit): Promise<void> {
     const { chatId } = this.target;
     if (!chatId || edit.isSaving) return;
@@ -424,7 +441,7 @@ export class MessageComposer implements Composer, DraftFollower {
       text === (message.text ?? '') &&
       contentFormat === message.contentFormat &&
       linkPreviewDisabled === (message.linkPreviewDisabled ?? false);
-    if (isUnchanged) return this.cancelEdit();
+    if (isUnchanged) return this.closeSaved();
 
     edit.isSaving = true;
     this.state.setState({ sending: true, composerError: null });
@@ -433,11 +450,13 @@ export class MessageComposer implements Composer, DraftFollower {
       this.lastSave = save.catch(() => {});
       edit.message = await save;
       // What was typed meanwhile is not saved yet.
-      if (this.edit === edit && this.written.text === written.text) this.cancelEdit();
+      if (this.edit === edit && this.written.text === written.text) this.closeSaved();
     } catch (error) {
       if (this.edit === edit) {
         this.state.setState({ composerError: `${notSavedText}. ${userErrorMessage(error)}` });
       } else {
+        // Opened again meanwhile, the text would count as saved.
+        if (this.edit?.message.id === message.id) this.edit.message = message;
         this.services.messages(chatId).showActionError(notSavedText, error);
       }
     } finally {
@@ -503,14 +522,16 @@ export class MessageComposer implements Composer, DraftFollower {
     const caption = this.caption;
     this.clearAttachments();
     this.showReturned(caption);
-    void this.giveUpAttachments(caption.text);
+    void this.giveUpAttachments(caption);
   }
 
   /** After a failed attempt the caption is in the text field again, so its message must not be sent as well. */
-  private async giveUpAttachments(caption: string): Promise<void> {
+  private async giveUpAttachments(caption: Written): Promise<void> {
     try {
-      const isSent = await this.attachments.giveUp();
-      if (!isSent || this.written.text !== caption || this.isDraftPaused) return;
+      const sent = await this.attachments.giveUp();
+      // Written after the attempt, it was no part of it.
+      if (sent?.caption !== composeText(caption).text) return;
+      if (this.written.text !== caption.text || this.isDraftPaused) return;
       this.state.setState({ ...NOTHING_WRITTEN });
       this.saveDraft();
     } catch (error) {
@@ -613,10 +634,10 @@ export class MessageComposer implements Composer, DraftFollower {
   private async putAwaySentFiles(): Promise<void> {
     await this.filesUnderWay;
     const sent = await this.attachments.arrived();
-    const { composerFiles } = this.state.getState();
-    const isSame = sent?.files === composerFiles && sent.caption === composeText(this.caption).text;
-    // With the same id the message isn't sent twice.
-    if (isSame) await this.sendAttachments(sent.sendAsFile);
+    if (sent?.files !== this.state.getState().composerFiles) return;
+    // With the same id the message isn't sent twice. A caption written since then stays as a draft.
+    if (sent.caption === composeText(this.caption).text) await this.sendAttachments(sent.sendAsFile);
+    else this.closeAttachments();
   }
 
   /** The chat's history contains these messages: what seemed to fail may be among them. */

@@ -184,10 +184,17 @@ function DialogFiles({
         <CheckField checked={sendAsFile} disabled={sending} onChange={setSendAsFile}>
           Отправить как файл
         </CheckField>
-        <Button small look="quiet" disabled={sending} onClick={() => picker.current?.click()}>
-          <Plus aria-hidden="true" />
-          Загрузить ещё
-        </Button>
+        {onCancelPending ? (
+          // Below, it would push "Отправить" away, and whoever presses that again would cancel.
+          <Button small look="quiet" onClick={onCancelPending}>
+            Отменить незавершённую отправку
+          </Button>
+        ) : (
+          <Button small look="quiet" disabled={sending} onClick={() => picker.current?.click()}>
+            <Plus aria-hidden="true" />
+            Загрузить ещё
+          </Button>
+        )}
         <FileChooser ref={picker} multiple accept={ATTACHMENT_PICKER_ACCEPT} onChoose={add} />
       </div>
       {preview?.url && (
@@ -218,11 +225,6 @@ function DialogFiles({
           {sending ? 'Отправляется…' : 'Отправить'}
         </Button>
       </div>
-      {onCancelPending && (
-        <Button look="quiet" onClick={onCancelPending}>
-          Отменить незавершённую отправку
-        </Button>
-      )}
       {question}
       {isDropTarget && <p className={styles.hint}>Отпустите файлы, чтобы добавить их к выбранным</p>}
     </form>

@@ -58,7 +58,7 @@ export class PlayedWindow {
     cryptoMode(chatId: string): Promise<ChatCryptoMode>;
   };
   isTyping = true;
-  private readonly readyListeners: (() => void)[] = [];
+  private readonly listeners = new Map<string, (payload?: unknown) => void>();
   private isAlive = true;
   readonly stop: () => void;
 
@@ -96,7 +96,11 @@ export class PlayedWindow {
       modes: this.modes,
       realtime: {
         on: (event, listener) => {
-          if (event === 'realtime:ready') this.readyListeners.push(listener as () => void);
+          const earlier = this.listeners.get(event);
+          this.listeners.set(event, (payload) => {
+            earlier?.(payload);
+            (listener as (payload?: unknown) => void)(payload);
+          });
         },
         off: () => {},
         typingStart: (chatId) => void this.typed.push(`start ${chatId}`),
@@ -137,7 +141,12 @@ export class PlayedWindow {
 
   /** The connection is back. */
   reconnect(): void {
-    for (const listener of this.readyListeners) listener();
+    this.listeners.get('realtime:ready')?.();
+  }
+
+  /** The service tells that another device has changed the chat's draft. */
+  hearOfDraft(chatId: string): void {
+    this.listeners.get('draft:changed')?.({ chatId });
   }
 
   composer(chatId: string) {
