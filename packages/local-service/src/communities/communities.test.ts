@@ -543,6 +543,41 @@ describe('members', () => {
     expect((await send(boris, community.text)).status).toBe(403);
   });
 
+  it.each<[string, (community: Community) => Promise<unknown>]>([
+    [
+      'were removed and come back',
+      async (community) => {
+        await anna.post(`${community.path}/members/${vera.id}/kick`, { reason: null });
+        await community.join(vera);
+      },
+    ],
+    [
+      'have owned the community for a while',
+      async ({ path }) => {
+        const handOver = (from: TestClient, to: TestClient) =>
+          from.post(`${path}/transfer-ownership`, { newOwnerUserId: to.id, communityName: 'Клуб' });
+        await handOver(anna, vera);
+        await handOver(vera, anna);
+      },
+    ],
+  ])('see no closed channel that was open to them alone once they %s', async (_, change) => {
+    const community = await Community.create(vera);
+    const [text, voice] = [community.text, community.voice].map(({ id }) => `channels/${id}`) as [
+      string,
+      string,
+    ];
+    await community.rule(text, 'role', community.everyone, { deny: ['VIEW_CHANNEL'] });
+    await community.rule(text, 'member', vera.id, { allow: ['VIEW_CHANNEL'] });
+    await community.rule(voice, 'member', vera.id, { allow: ['MOVE_MEMBERS'], deny: ['SPEAK'] });
+    expect(names((await community.read(vera)).channels)).toEqual(['общий', 'Голосовой']);
+    await change(community);
+    const { channels } = await community.read(vera);
+    expect(names(channels)).toEqual(['Голосовой']);
+    expect(channels[0].effectivePermissions).toContain('CONNECT_VOICE');
+    for (const lost of ['SPEAK', 'MOVE_MEMBERS'])
+      expect(channels[0].effectivePermissions).not.toContain(lost);
+  });
+
   it('appear under the name that they chose for the community', async () => {
     const community = await Community.create(boris);
     const profile = `${community.path}/members/me/profile`;

@@ -211,12 +211,23 @@ export class CommunityDirectory {
     );
   }
 
-  /** Rules about the member stay, so that leaving and joining again doesn't lift them. */
   removeMember(communityId: string, userId: string): void {
     const { database, avatars, realtime } = this.service;
     avatars.discard(this.member(communityId, userId).avatarName);
     database.run('DELETE FROM communityMembers WHERE communityId = ? AND userId = ?', communityId, userId);
+    this.endAllowances(communityId, userId);
     realtime.toUser(userId, 'community:removed', { communityId });
+  }
+
+  /**
+   * What channels and categories allow to this member alone ends with the membership, or while they own the community and
+   * nobody sees it. What is forbidden to them stays, so that they can't lift it by leaving and joining again.
+   */
+  endAllowances(communityId: string, userId: string): void {
+    const { database } = this.service;
+    const own = "communityId = ? AND targetType = 'member' AND targetId = ?";
+    database.run(`DELETE FROM permissionRules WHERE ${own} AND deny = 0`, communityId, userId);
+    database.run(`UPDATE permissionRules SET allow = 0 WHERE ${own}`, communityId, userId);
   }
 
   addRole(communityId: string, { name, color, position, permissions, mentionable, kind }: NewRole): string {

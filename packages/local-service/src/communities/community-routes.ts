@@ -111,7 +111,10 @@ export function registerCommunityRoutes(
     if (community.ownerId === newOwnerId) return {};
     requireConfirmedOwner(userId, community, body);
     if (!rights.isMember(newOwnerId)) throw notFound('Community member not found');
-    directory.change(community.id, () => update(community.id, { ownerId: newOwnerId }));
+    directory.change(community.id, () => {
+      directory.endAllowances(community.id, newOwnerId);
+      update(community.id, { ownerId: newOwnerId });
+    });
     return {};
   });
 
