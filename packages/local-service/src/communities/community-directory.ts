@@ -203,6 +203,7 @@ export class CommunityDirectory {
   }
 
   addMember(communityId: string, userId: string): void {
+    this.endAllowances(communityId, userId);
     this.service.database.run(
       'INSERT INTO communityMembers (communityId, userId, joinedAt) VALUES (?, ?, ?)',
       communityId,
@@ -215,13 +216,12 @@ export class CommunityDirectory {
     const { database, avatars, realtime } = this.service;
     avatars.discard(this.member(communityId, userId).avatarName);
     database.run('DELETE FROM communityMembers WHERE communityId = ? AND userId = ?', communityId, userId);
-    this.endAllowances(communityId, userId);
     realtime.toUser(userId, 'community:removed', { communityId });
   }
 
   /**
-   * What channels and categories allow to this member alone ends with the membership, or while they own the community and
-   * nobody sees it. What is forbidden to them stays, so that they can't lift it by leaving and joining again.
+   * What was allowed to this member alone must not come back with them, nor wait until somebody owns the community no more:
+   * meanwhile no screen shows it. What was forbidden stays, so that nobody lifts it by leaving and joining again.
    */
   endAllowances(communityId: string, userId: string): void {
     const { database } = this.service;
