@@ -25,7 +25,7 @@ function* combinations(): Generator<Rules> {
 
 it.each([
   { whose: 'of others', isOwn: false },
-  { whose: 'also of the user', isOwn: true },
+  { whose: 'of roles that the user has', isOwn: true },
 ])('lets nobody in or out for a moment who stays where they are, with rules $whose', ({ isOwn }) => {
   const all = [...combinations()];
   const faults: object[] = [];
@@ -34,7 +34,12 @@ it.each([
       const rankOf = (place: Place) => {
         if (place === 'category') return MOVE_RANK;
         const of = place === 'one' || place === 'other' ? 'role' : place;
-        const change = { of, isOwn, before: before[place], after: after[place] } as const;
+        const change = {
+          of,
+          isOwn: isOwn && of === 'role',
+          before: before[place],
+          after: after[place],
+        } as const;
         return savingRank(change, after.everyone);
       };
       const steps = (['category', ...PLACES] as const)
