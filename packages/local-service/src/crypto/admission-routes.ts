@@ -96,6 +96,7 @@ export function registerAdmissionRoutes(
     http.post(`${path}/rejoin`, async (request) => {
       const { device, groupKey } = find(request);
       welcomes.requestRejoin(groupKey, device);
+      if (groupKey === selfGroupKey(device.userId)) groups.endIfLost(groupKey);
       return {};
     });
 

@@ -79,9 +79,7 @@ export function registerDeviceRoutes(
     const extension = await rosters.extend(userId, [{ action: 'revoke', ...change }]);
     database.write(() => {
       rosters.append(extension);
-      // No member of the own devices' group is left to add the others, so they create a new group.
-      const ownGroup = selfGroupKey(userId);
-      if (!groups.hasActiveMember(ownGroup)) groups.remove(ownGroup);
+      groups.endIfLost(selfGroupKey(userId));
     });
     return {};
   });

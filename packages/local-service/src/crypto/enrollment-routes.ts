@@ -53,16 +53,17 @@ export function registerEnrollmentRoutes(
   http.post(`${path}/enrollment/claim`, async (request) => {
     const { device, chat } = access.device(request);
     database.write(() => {
-      const group = groups.find(chat.id);
-      if (group && !groups.member(chat.id, device.id)) {
-        if (chat.cryptoMode !== 'e2ee_enrolling' || groups.hasActiveMember(chat.id)) throw claimedElsewhere();
-      }
+      const insiders = groups.insiders(chat.id);
+      const isOutside = groups.find(chat.id) && !insiders.some(({ deviceId }) => deviceId === device.id);
+      // Its founder may be gone before anybody else was inside: nobody could ever write in the chat.
+      const isOpen = chat.cryptoMode === 'e2ee_enrolling' && insiders.length < 2;
+      if (isOutside && !isOpen) throw claimedElsewhere();
       if (chat.cryptoMode === 'e2ee_required') return;
       if (chat.cryptoMode !== 'e2ee_enrolling') throw conflict('This chat is not encrypted');
       if (!chats.mayStartEncryption(device.userId, chat)) throw forbidden('You may not prepare this chat');
       const claimant = groups.claimant(chat.id);
       if (claimant && claimant !== device.id) throw claimedElsewhere();
-      if (group && !groups.member(chat.id, device.id)) groups.abandon(chat.id);
+      if (isOutside) groups.abandon(chat.id);
       groups.claim(chat.id, device.id);
     });
     return {};
@@ -138,7 +139,7 @@ export function registerEnrollmentRoutes(
     if (policyOf(group) === DEFERRED_HISTORY_POLICY) {
       for (const userId of states.deferredUsers(group.key)) reached.add(userId);
     }
-    return groups.readers(group.key).every((userId) => reached.has(userId));
+    return Object.keys(groups.rosterVersions(group.key)).every((userId) => reached.has(userId));
   };
 }
 

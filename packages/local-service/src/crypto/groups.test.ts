@@ -34,7 +34,7 @@ beforeEach(async () => {
   [anna, boris] = await Promise.all([newDevice(), newDevice()]);
 });
 
-async function createGroupChat(...others: CryptoDevice[]): Promise<string> {
+async function createGroupChat(...others: Pick<CryptoDevice, 'client'>[]): Promise<string> {
   const answer = await anna.client.post('/chats/group', {
     title: 'Поход',
     participantIds: others.map(({ client }) => client.id),
@@ -59,10 +59,6 @@ describe('preparing a chat', () => {
     expect((await anna.post(`${own.path}/state`, { groupId: randomUUID() })).body.message).toBe(
       'Group exists',
     );
-    // The lease has expired, but a group with an active member can't be taken over.
-    clockOffset = 3 * 60_000;
-    expect(await other.device.post(`${own.path}/enrollment/claim`)).toMatchObject(refused);
-    clockOffset = 0;
 
     expect(await own.complete()).toMatchObject({
       status: 409,
@@ -98,6 +94,34 @@ describe('preparing a chat', () => {
     const own = inChat(anna, body.chatId);
     expect((await own.begin()).status).toBe(200);
     expect(await own.state()).toMatchObject({ generation: 2, sequence: 0, epoch: 0 });
+
+    // Boris is a member, but was never let in: his device says so.
+    await own.setPolicy('ready_devices_v1');
+    await own.admit(boris);
+    clockOffset = 3 * 60_000;
+    const other = inChat(boris, body.chatId);
+    expect((await other.begin()).status).toBe(409);
+    expect((await boris.post(`${own.path}/rejoin`)).status).toBe(200);
+    expect((await other.begin()).status).toBe(200);
+    expect(await other.state()).toMatchObject({ generation: 3, sequence: 0, epoch: 0 });
+    clockOffset = 0;
+  });
+
+  it('waits for nobody without any device, but in a chat of two', async () => {
+    const clara = await TestClient.register(service.origin);
+    const own = inChat(anna, await createGroupChat(boris, { client: clara }));
+    await own.begin();
+    await own.setPolicy('ready_devices_v1');
+    expect((await own.complete()).status).toBe(409);
+    expect((await own.admit(boris)).status).toBe(200);
+    expect((await own.complete()).status).toBe(200);
+    const device = await CryptoDevice.first(clara);
+    expect((await own.admit(device)).status).toBe(200);
+
+    const dora = await TestClient.register(service.origin);
+    const direct = await anna.client.post('/chats/direct/enroll', { participantUserId: dora.id });
+    const { body: rosters } = await anna.client.get(`/crypto/chats/${direct.body.chatId}/rosters`);
+    expect(rosters).toContainEqual(expect.objectContaining({ userId: dora.id, version: 0 }));
   });
 
   it('keeps history for those who cannot be taken in yet', async () => {

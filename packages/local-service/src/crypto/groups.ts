@@ -57,6 +57,10 @@ export type ChatRoster = DeviceRoster & { canRead: boolean };
 const SELF = 'self:';
 export const selfGroupKey = (userId: string) => SELF + userId;
 
+/** Also for those without any device. Other chats are set up without them, and let them in once they have one. */
+const waitsForAll = ({ type, cryptoMode }: Pick<ChatRow, 'type' | 'cryptoMode'>) =>
+  type === 'direct' && cryptoMode !== 'e2ee_required';
+
 export const policyOf = ({ policyProof }: Group): MembershipPolicy | undefined => policyProof?.policy;
 
 /** The current group of each chat and of each account's own devices, and its members. */
@@ -134,14 +138,14 @@ export class Groups {
       ...readers.map((userId) => ({ ...this.rosters.read(userId), canRead: true })),
       ...former.map((userId) => ({ ...this.rosters.read(userId), canRead: false })),
     ];
-    // A protected chat works without users who have no device yet; one in preparation waits for them.
-    return chat.cryptoMode === 'e2ee_required' ? rosters.filter(({ version }) => version > 0) : rosters;
+    return waitsForAll(chat) ? rosters : rosters.filter(({ version }) => version > 0);
   }
 
+  /** Of the accounts whose devices belong in the group, without those for which it doesn't wait. */
   rosterVersions(key: string): Record<string, number> {
     const chat = key.startsWith(SELF) ? undefined : this.chats.find(key);
     const versions = this.readers(key).map((userId) => [userId, this.rosters.version(userId)] as const);
-    const isComplete = chat?.cryptoMode !== 'e2ee_required';
+    const isComplete = chat && waitsForAll(chat);
     return Object.fromEntries(versions.filter(([, version]) => isComplete || version > 0));
   }
 
@@ -157,18 +161,22 @@ export class Groups {
     return this.membersToRemove(key).length > 0;
   }
 
-  hasActiveMember(key: string): boolean {
-    return this.#activeMembers(key).length > 0;
-  }
-
   /** Unlike whoever has left, such a member can let others in. */
   hasActiveReader(key: string): boolean {
     const readers = new Set(this.readers(key));
-    return this.#activeMembers(key).some(({ userId }) => readers.has(userId));
+    return this.insiders(key).some(({ userId }) => readers.has(userId));
   }
 
-  #activeMembers(key: string): GroupMember[] {
-    return this.members(key).filter(({ deviceId }) => this.rosters.device(deviceId)?.status === 'active');
+  /** The active members with keys of the group: whoever asks to be let in again has none, and can let nobody in. */
+  insiders(key: string): GroupMember[] {
+    const requests = this.database.all<{ deviceId: string }>(
+      'SELECT recipientDeviceId AS deviceId FROM refreshRequests WHERE groupKey = ?',
+      key,
+    );
+    const outside = new Set(requests.map(({ deviceId }) => deviceId));
+    return this.members(key).filter(
+      ({ deviceId }) => !outside.has(deviceId) && this.rosters.device(deviceId)?.status === 'active',
+    );
   }
 
   /** A new group of one device. Event numbers continue across groups. */
@@ -204,6 +212,11 @@ export class Groups {
         key,
       );
     });
+  }
+
+  /** When nobody is left in the own devices' group to add the others, they create a new one. */
+  endIfLost(ownGroup: string): void {
+    if (!this.insiders(ownGroup).length) this.remove(ownGroup);
   }
 
   remove(key: string): void {

@@ -100,7 +100,11 @@ export class Welcomes {
       if (!welcome || welcome.closedAt !== null) return;
       this.keyPackages.settle(welcome.groupKey, device.id, welcome.sequence);
       this.#close(welcome.groupKey, device.id);
-      this.database.run('DELETE FROM refreshRequests WHERE id = ?', id);
+      this.database.run(
+        'DELETE FROM refreshRequests WHERE groupKey = ? AND recipientDeviceId = ?',
+        welcome.groupKey,
+        device.id,
+      );
     });
   }
 
