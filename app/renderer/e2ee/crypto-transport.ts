@@ -55,6 +55,7 @@ export class CryptoTransport extends Facade<ChatParts> {
 
   // Reading
   readonly protectedAmong = method(this.parts.histories, 'protectedAmong');
+  readonly checkPartners = method(this.parts.histories, 'checkPartners');
   readonly history = method(this.parts.histories, 'history');
   readonly incrementalHistory = method(this.parts.histories, 'incrementalHistory');
   readonly localHistory = method(this.parts.histories, 'localHistory');

@@ -49,6 +49,8 @@ type RequestTerms = [
 ];
 
 const SILENCE_LIMIT_MS = 15_000;
+/** The service accepts signatures that are a few minutes old. */
+const LARGEST_CLOCK_ERROR_MS = 60_000;
 const HALF_DONE = /Pending operation must be resolved|Credential transition pending/;
 const PENDING_RETRIES = 40;
 const PENDING_RETRY_MS = 50;
@@ -117,10 +119,11 @@ export class DeviceLink extends AnswerMemory {
     return cryptoCoordination(this.services.scope);
   }
 
-  /** The other person of a chat of two. A chat that is new here has the one to whom its first message is written. */
-  partnerOf(chatId: string): string | null | undefined {
-    const { coordination, services, userId } = this;
-    return services.partnerOf?.(chatId) ?? coordination.partners.get(`${userId}:${chatId}`);
+  /** The other person of a chat of two. The service's word counts only until the account's devices know it. */
+  async partnerOf(chatId: string, others?: readonly string[]): Promise<string | null | undefined> {
+    const told = this.services.partnerOf?.(chatId, others);
+    const { partners } = await this.store.chat_partners({ told: { [chatId]: told ?? null } });
+    return partners[chatId] ?? told;
   }
 
   runningUpload(chatId: string): RunningUpload | undefined {
@@ -232,14 +235,24 @@ export class DeviceLink extends AnswerMemory {
 
   async requestUncached<Answer = ServiceAnswer>(...request: RequestTerms): Promise<Answer> {
     const token = this.runtime.getToken();
+    const lead = this.clockLead;
     try {
       return await this.requestOnce(...request);
     } catch (error) {
+      if (apiFailureStatus(error) !== 401) throw error;
       // While a computer sleeps, its token expires and nothing replaces it.
-      const isExpired = apiFailureStatus(error) === 401 && !!token && refreshDelayMs(token) === 0;
-      if (!isExpired || !(await this.services.refreshToken?.())) throw error;
+      const isExpired = !!token && refreshDelayMs(token) === 0;
+      // After a rest or a long upload, only the refusal tells the time with which the request had to be signed.
+      const isTimeNew = Math.abs(this.clockLead - lead) > LARGEST_CLOCK_ERROR_MS;
+      const isRefreshed = isExpired && (await this.services.refreshToken?.());
+      if (!isRefreshed && !isTimeNew) throw error;
       return this.requestOnce(...request);
     }
+  }
+
+  /** By how much the computer's clock is ahead of the service's time, as far as that is known. */
+  private get clockLead(): number {
+    return Date.now() - this.now();
   }
 
   private async requestOnce<Answer>(...request: RequestTerms): Promise<Answer> {

@@ -10,7 +10,7 @@ import { Facade, method } from './facade';
 import { GroupUpkeep } from './group-upkeep';
 
 function createParts(chats: ChatParts) {
-  const { link, log, selfGroup, enrollment, attachments } = chats;
+  const { link, log, selfGroup, enrollment, attachments, histories } = chats;
   const devices = new Devices(link, log);
   const backups = new Backups(link, log, selfGroup, devices);
   const rotation = new KeyRotation(link, log, selfGroup, devices, backups);
@@ -28,7 +28,7 @@ function createParts(chats: ChatParts) {
     reset,
     transfers,
   );
-  const upkeep = new GroupUpkeep(link, log, selfGroup, enrollment, attachments);
+  const upkeep = new GroupUpkeep(link, log, selfGroup, enrollment, attachments, histories);
   return { link, log, selfGroup, devices, backups, rotation, restore, reset, transfers, start, upkeep };
 }
 
@@ -64,9 +64,9 @@ export class RecoveryTransport extends Facade<ReturnType<typeof createParts>> {
   readonly emergencyCodes = method(this.parts.restore, 'emergencyCodes');
   readonly generateEmergencyCodes = method(this.parts.restore, 'generateEmergencyCodes');
 
-  /** Rises whenever a backup of another device has changed the local history. */
+  /** Rises with each message that was read here, and whenever a backup of another device has changed the local history. */
   get historyRevision(): number {
-    return this.parts.backups.historyRevision;
+    return this.parts.backups.historyRevision + this.parts.log.receiving.received;
   }
 
   /** When the next routine backup is due, on the monotonic clock. */

@@ -7,6 +7,7 @@ import { clientObservation } from '../core/client-observation';
 import { guardedLocalStorage } from '../core/guarded-storage';
 import { isPageOnline } from '../core/page-environment';
 import type { CoordinationScope } from './coordination';
+import type { ChatsToSetUp } from './new-chats';
 
 /** A record as the service sends it; each caller names the fields it reads. */
 // biome-ignore lint/suspicious/noExplicitAny: the service's responses differ by request
@@ -42,8 +43,10 @@ export interface TransportServices {
   readonly storage?: Pick<Storage, 'getItem' | 'setItem'>;
   observeClient(): unknown;
   isOnline(): boolean;
-  /** Whom the user has before them in a chat of two. */
-  partnerOf?(chatId: string): string | null | undefined;
+  /** Whom the user has before them in a chat of two. `others` take part in the chat. */
+  partnerOf?(chatId: string, others?: readonly string[]): string | null | undefined;
+  /** Chats that the user may set up. */
+  readonly chatsToSetUp?: ChatsToSetUp | undefined;
   /** Asks for a new access token; true when there is one. */
   refreshToken?(): Promise<boolean>;
   /** Measures and encrypts a file, for which it needs the page's media elements. */

@@ -204,6 +204,18 @@ test('nothing leaves a chat in clear whose history came with the backup before i
   await repeatEverything(chatId, boris, 'secret_old');
 });
 
+test('a group in which nobody has written yet is no plain one on a new computer', async () => {
+  const { device: phone, code } = await begin(world, 'Анна');
+  const groupId = await world.createGroup([phone, await world.register('Борис')]);
+  await trustOf(phone).flush();
+
+  const computer = await signIn(world, phone);
+  await trustOf(computer).restore(code);
+  call(groupId, 'legacy_plain');
+  open(computer);
+  expect(await anna.chats.list.cryptoMode(groupId)).toBe('e2ee_required');
+});
+
 test('a chat that is rightly plain stays so over a restart, until the plain history is removed', async () => {
   const boris = await world.register('Борис');
   open(await world.register('Анна'));

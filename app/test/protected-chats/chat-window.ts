@@ -59,7 +59,7 @@ export class ChatWindow {
     const transportServices = accountTransportServices(
       device.services,
       { fetch: device.services.fetch as typeof fetch, isOnline: device.services.isOnline },
-      { partnerOf: (chatId) => this.chats.list.partnerOf(chatId) },
+      { partnerOf: (...asked) => this.chats.list.partnerOf(...asked) },
     );
     const platform = {
       showNotification: async (notification: DesktopNotificationPayload) => {

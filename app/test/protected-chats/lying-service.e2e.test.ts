@@ -221,8 +221,8 @@ test('nobody reads along in a chat of two whose partner the service does not nam
 });
 
 test('a verified contact is not replaced, though somebody else in the chat is said to have reset the account', async () => {
-  await anna.read(chatId);
-  await compareCodes(anna, chatId, boris);
+  const groupId = await world.createGroup([anna, boris]);
+  await compareCodes(anna, groupId, boris);
   const impostor = new TestAccount(boris.userId);
   impostor.add(undefined, (await boris.transport.identity()).id);
   impostor.add(impostor.roster.devices[0]!.id, (await borisLaptop.transport.identity()).id);
@@ -231,15 +231,15 @@ test('a verified contact is not replaced, though somebody else in the chat is sa
   stranger.reset();
   const { falsify } = anna;
   anna.falsify = (path, answer) => {
-    if (path === `/crypto/chats/${chatId}/reset-admissions`)
+    if (path === `/crypto/chats/${groupId}/reset-admissions`)
       return { scoped: true, canSponsor: false, admissions: [] };
-    if (path !== `/crypto/chats/${chatId}/rosters`) return answer;
+    if (path !== `/crypto/chats/${groupId}/rosters`) return answer;
     const [own] = (answer as ChatRoster[]).filter(({ userId }) => userId === anna.userId);
     return [own, { ...impostor.roster, canRead: true }, { ...stranger.roster, canRead: false }];
   };
-  await expect(anna.transport.send(chatId, 'тайна')).rejects.toThrow('SECURITY_CONTACT_IDENTITY_CHANGED');
-  await expect(anna.transport.sync(chatId)).rejects.toThrow('SECURITY_CONTACT_IDENTITY_CHANGED');
+  await expect(anna.transport.send(groupId, 'тайна')).rejects.toThrow('SECURITY_CONTACT_IDENTITY_CHANGED');
+  await expect(anna.transport.sync(groupId)).rejects.toThrow('SECURITY_CONTACT_IDENTITY_CHANGED');
   anna.falsify = falsify;
   // The user can still see why nothing is sent.
-  expect(await anna.transport.contactStates(chatId)).toMatchObject([{ status: 'changed' }]);
+  expect(await anna.transport.contactStates(groupId)).toMatchObject([{ status: 'changed' }]);
 });

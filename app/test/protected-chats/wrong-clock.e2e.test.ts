@@ -16,9 +16,11 @@ let lead = 0;
 let world: World;
 
 /** As a page knows it from each response of the service; only https addresses count otherwise. */
-const knowServiceTime = () =>
+const knowServiceTime = (ago = 0) =>
   Object.assign(globalThis, {
-    __nadriDeviceProofClocks: new Map([['', { serverTime: now(), observedAt: performance.now() }]]),
+    __nadriDeviceProofClocks: new Map([
+      ['', { serverTime: now() - ago, observedAt: performance.now() - ago, localTime: Date.now() - ago }],
+    ]),
   });
 
 beforeAll(async () => {
@@ -105,4 +107,22 @@ test.each([
     await here(() => qrLoginOf(phone).advanceLogin());
   }
   expect(await there(() => computer.read(chatId))).toEqual(['привет']);
+});
+
+test('files that take minutes go up together from a computer whose clock is an hour behind', async () => {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  const chatId = await world.createGroup([anna, boris]);
+  const { fetch } = anna.services;
+  anna.services.fetch = async (url, init) => {
+    const response = await fetch(url, init);
+    // Each file takes longer than the page trusts the last time that it has heard.
+    knowServiceTime(init.method === 'PUT' ? 90_000 : 0);
+    return response;
+  };
+  const items = ['первый', 'второй'].map((name) => ({
+    file: new File([name], `${name}.txt`),
+    displayMode: 'file' as const,
+  }));
+  await withClock(-1, () => anna.transport.sendAttachments(chatId, 'два файла', items));
+  expect(await boris.read(chatId)).toEqual(['два файла']);
 });

@@ -475,7 +475,8 @@ export function createCore(primitives: Primitives) {
     async create_group(device, request) {
       const chatId = textField(request, 'chatId');
       const existing = device.groups.get(chatId);
-      ensure(!existing || existing.removed, 'group_exists');
+      const isOver = !existing || existing.removed || existing.groupId === request['replacedGroupId'];
+      ensure(isOver, 'group_exists');
       const groupId = randomUuid();
       const state = await newGroup(device, request, groupId);
       const group: StoredGroup = { groupId, epoch: 0, seq: 0, count: 0, joinedAt: Date.now(), mls: '' };

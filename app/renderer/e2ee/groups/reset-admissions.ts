@@ -141,7 +141,7 @@ export class ResetAdmissions {
       if (status !== 'changed' || userId === this.link.userId) context.believed.add(userId);
     }
     // In a chat of two nobody but the user can decide, whatever the service says.
-    if (!resets.length || this.link.partnerOf(chatId)) return context;
+    if (!resets.length || (await this.link.partnerOf(chatId))) return context;
     const answer = await this.link.request<AdmissionAnswer>('GET', `${chatPath(chatId)}/reset-admissions`);
     Object.assign(context, answer);
     if (!answer.scoped) return context;

@@ -53,6 +53,18 @@ export interface GroupDevices extends Pick<GroupResetContext, 'outside'> {
 const approvalRequired = 'Trusted device approval required';
 
 const ROSTER_READS = 3;
+const CONTRADICTION = /SECURITY_ROSTER_(?:ROLLBACK|FORK)/;
+const OTHER_IDENTITY = 'SECURITY_IDENTITY_CHANGED_OR_ROLLBACK';
+
+/** The service has said something else of the account before. */
+class RosterContradiction extends Error {
+  constructor(
+    message: string,
+    readonly roster: DeviceRoster,
+  ) {
+    super(message);
+  }
+}
 
 /** Registers this device and judges the devices and identities of a chat's participants. */
 export class Rosters {
@@ -86,13 +98,12 @@ export class Rosters {
     if (bootstrap) {
       const [genesis] = roster.events;
       const listed = roster.devices.find(({ id }) => id === bootstrap.deviceId);
-      if (
-        genesis?.targetDeviceId !== bootstrap.deviceId ||
-        genesis.eventHash !== bootstrap.eventHash ||
-        listed?.credentialPublicKey !== bootstrap.publicKey
-      ) {
-        throw new Error('SECURITY_OWN_GENESIS_CHANGED');
-      }
+      const isOwn =
+        genesis?.targetDeviceId === bootstrap.deviceId &&
+        genesis.eventHash === bootstrap.eventHash &&
+        listed?.credentialPublicKey === bootstrap.publicKey;
+      // The store accepts only the beginning that it knew before.
+      if (!isOwn) await this.link.store.bootstrap_confirm({ eventHash: String(genesis?.eventHash) });
     }
     await this.checkRoster(roster);
     if (bootstrap) await this.link.store.bootstrap_confirm({ eventHash: bootstrap.eventHash });
@@ -154,7 +165,9 @@ export class Rosters {
         if (!view.currentFingerprint && !view.previousFingerprint)
           throw new ChatWaitingError(enrollmentParticipantWaiting);
       }
-      throw error;
+      const text = errorText(error);
+      const isOther = roster.userId !== this.link.userId && text.includes(OTHER_IDENTITY);
+      throw isOther || CONTRADICTION.test(text) ? new RosterContradiction(text, roster) : error;
     }
   }
 
@@ -209,7 +222,8 @@ export class Rosters {
     // The service names the chats of welcomes and backups: others must not get into the group of the own devices that way.
     if (chatId === this.groups.selfChatId) throw new Error('SECURITY_CHAT_ROSTER');
     const rosters = await this.link.request<ChatRoster[]>('GET', `${chatPath(chatId)}/rosters`);
-    const partnerId = this.link.partnerOf(chatId);
+    const others = rosters.map(({ userId }) => userId).filter((userId) => userId !== this.link.userId);
+    const partnerId = await this.link.partnerOf(chatId, others);
     if (!partnerId) return rosters;
     const known = [this.link.userId, partnerId];
     // Its devices would be let in, and nothing on the screen would show that somebody else reads or writes there.
@@ -222,15 +236,24 @@ export class Rosters {
 
   /**
    * For a step that reads rosters and verifies them. While it does, another operation may see newer ones, and what was
-   * read looks like an old record played back; only when that is also so when it is read again, the service lies.
+   * read looks like an old record played back. If the service stays with it, the store refuses it or leaves it to the user.
    */
   async withCurrentRosters<T>(step: () => Promise<T>): Promise<T> {
-    for (let attempt = 1; ; attempt++) {
+    const settled = new Set<string>();
+    for (let reads = 1; ; ) {
       try {
         return await step();
       } catch (error) {
-        if (!errorText(error).includes('SECURITY_ROSTER_ROLLBACK') || attempt === ROSTER_READS) throw error;
-        this.link.forgetAnswers();
+        const { roster } = error instanceof RosterContradiction ? error : {};
+        if (!roster && !CONTRADICTION.test(errorText(error))) throw error;
+        if (reads < ROSTER_READS) {
+          reads++;
+          this.link.forgetAnswers();
+        } else {
+          if (!roster || settled.has(roster.userId)) throw error;
+          settled.add(roster.userId);
+          await this.link.store.contact_observe({ roster, isCurrent: true });
+        }
       }
     }
   }
@@ -263,13 +286,9 @@ export class Rosters {
     for (const roster of rosters) {
       const { userId } = roster;
       if (views.get(userId)!.status === 'changed') {
-        const known = await this.knownByMembers(roster, context);
-        if (!known) throw new Error(identityChanged);
-        const reset = roster.events.find(
-          ({ action, version }) => action === 'account_reset' && version > known.version,
-        );
-        if (reset && !context.believed.has(userId))
-          for (const id of devicesSince(roster, reset)) undecided.add(id);
+        const reset = await this.resetForMembers(roster, context);
+        if (!reset) throw new Error(identityChanged);
+        if (!context.believed.has(userId)) for (const id of devicesSince(roster, reset)) undecided.add(id);
       }
       for (const [deviceId, keys] of rosterLeafCredentials(roster)) {
         // A device of two accounts could write in the name of either.
@@ -277,7 +296,26 @@ export class Rosters {
         allowed.set(deviceId, keys);
       }
     }
+    await this.notePartner(chatId, rosters, allowed);
     return { rosters, allowed: Object.fromEntries(allowed), undecided, outside: context.outside };
+  }
+
+  /** For good: so it must not be a group that the service calls a chat of two for once. */
+  private async notePartner(
+    chatId: string,
+    rosters: readonly ChatRoster[],
+    allowed: ReadonlyMap<string, unknown>,
+  ): Promise<void> {
+    const { notedPartners } = this.link.coordination;
+    const key = `${this.link.userId}:${chatId}`;
+    const [partnerId, ...others] = rosters.flatMap(({ userId }) =>
+      userId === this.link.userId ? [] : userId,
+    );
+    if (!partnerId || others.length || notedPartners.has(key)) return;
+    if ((await this.link.partnerOf(chatId, [partnerId])) !== partnerId) return;
+    const members = await this.groups.committedMembers(chatId).catch(() => []);
+    if (!members.length || members.some(({ deviceId }) => !allowed.has(deviceId))) return;
+    if ((await this.link.store.note_partner({ chatId, partnerId })).noted) notedPartners.add(key);
   }
 
   private async resetContext(chatId: string, rosters: readonly ChatRoster[], alive = () => true) {
@@ -287,9 +325,20 @@ export class Rosters {
   }
 
   /**
-   * The identity of the participant that this device knows, if all that came later are resets, on which members decide. Any
-   * other change of it is for the user alone, whatever the service says.
+   * The first reset after the identity of the participant that this device knows, if members decide on it. Any other change is
+   * for the user alone, whatever the service says.
    */
+  private async resetForMembers(
+    roster: ChatRoster,
+    context: Pick<GroupResetContext, 'scoped'>,
+  ): Promise<RosterEvent | undefined> {
+    const known = await this.knownByMembers(roster, context);
+    return (
+      known &&
+      roster.events.find(({ action, version }) => action === 'account_reset' && version > known.version)
+    );
+  }
+
   private async knownByMembers(
     roster: ChatRoster,
     { scoped }: Pick<GroupResetContext, 'scoped'>,
@@ -311,8 +360,8 @@ export class Rosters {
       if (!participants) return false;
       const { others, views, context } = participants;
       const changed = others.filter(({ userId }) => views.get(userId)!.status === 'changed');
-      const known = await Promise.all(changed.map((roster) => this.knownByMembers(roster, context)));
-      return known.includes(undefined);
+      const resets = await Promise.all(changed.map((roster) => this.resetForMembers(roster, context)));
+      return resets.includes(undefined);
     });
   }
 
@@ -336,9 +385,14 @@ export class Rosters {
     return Promise.all(
       others.map(async (roster, index) => {
         const { userId } = roster;
+        const view = views[index]!;
+        const isChanged = view.status === 'changed';
+        const decided = await (isChanged
+          ? this.resetForMembers(roster, context)
+          : this.knownByMembers(roster, context));
         return {
-          ...views[index]!,
-          groupScoped: !!(await this.knownByMembers(roster, context)),
+          ...view,
+          groupScoped: !!decided,
           groupAdmitted: !!lastReset(roster) && believed.has(userId) && !outside.has(userId),
           canSponsor,
           resetPending: unsponsored.has(userId) || outside.has(userId),

@@ -18,6 +18,8 @@ export interface ContactPin {
   mutationId: string;
   verifiedAt: string;
   checkpoint: RosterCheckpoint;
+  /** Fingerprints of others that were seen before and are not the contact's. Absent in pins of earlier versions. */
+  refused?: string[];
 }
 
 export interface ContactSecurityEvent {
@@ -36,6 +38,8 @@ export interface ContactRecord {
   identityCandidates?: ByUser<RosterCheckpoint>;
   /** Every identity ever observed or pinned, by its fingerprint, at its highest version. */
   contactIdentityCheckpoints?: ByUser<Record<string, RosterCheckpoint>>;
+  /** Fingerprints of identities that were seen once, and in whose place the user believes another one. */
+  refusedIdentities?: ByUser<string[]>;
   contactPins?: ByUser<ContactPin>;
   contactSecurityEvents?: ContactSecurityEvent[];
   contactPublished?: { groupId: string; epoch: number; pins: string };
@@ -63,12 +67,16 @@ const REMEMBERED_NUMBERS = 4096;
 /**
  * Replaces the maps of the record in which something changes; the caller discards the record if this throws. All
  * participants of a chat are observed before each message: copying what is known of everybody would take the most time.
+ *
+ * A reset needs no old key, so the service can make one up and take it back. `isCurrent` says that it stays with this roster:
+ * then the identity counts as changed until the user has decided, also when it is the one that was trusted before.
  */
 export async function observeContact(
   record: ContactRecord,
   roster: DeviceRoster,
   ownerId: string,
   verification?: Promise<VerifiedRoster>,
+  isCurrent = false,
 ): Promise<RosterCheckpoint> {
   const { userId } = roster;
   const trusted = record.trustedRosters?.[userId];
@@ -76,17 +84,24 @@ export async function observeContact(
   const identities = record.contactIdentityCheckpoints?.[userId] ?? {};
   const verified = await (verification ?? readVerifiedRoster(roster));
   const fresh = { ...verified.checkpoint };
-  assertNotOlder(fresh, [trusted, candidate, ...Object.values(identities)]);
+  const isSame = (known: RosterCheckpoint) => known.identityFingerprint === fresh.identityFingerprint;
+  const known = [trusted, candidate, ...Object.values(identities)].filter((one) => one !== undefined);
+  const refused = ownEntry(record.refusedIdentities, userId) ?? [];
+  const others = known.filter((one) => !isSame(one) && !refused.includes(one.identityFingerprint));
+  const isAskedAbout = !!candidate && isSame(candidate);
+  const isForUser = userId !== ownerId && (isCurrent || isAskedAbout);
+  assertNotOlder(fresh, known.filter(isSame));
+  if (!isForUser) assertNotOlder(fresh, others);
 
   const sameIdentity = identities[fresh.identityFingerprint];
   if (sameIdentity) assertContinues(verified, sameIdentity);
 
-  if (trusted && trusted.identityFingerprint !== fresh.identityFingerprint) {
+  if (trusted && !isSame(trusted)) {
     const pin = record.contactPins?.[userId];
-    if (userId === ownerId || (!pin && !extendsByReset(roster, trusted))) {
-      throw new Error('SECURITY_IDENTITY_CHANGED_OR_ROLLBACK');
-    }
-    if (candidate?.identityFingerprint === fresh.identityFingerprint) {
+    const isKnownAccount = isForUser && trusted.genesisHash === fresh.genesisHash;
+    const isPossible = pin || isKnownAccount || extendsByReset(roster, trusted);
+    if (userId === ownerId || !isPossible) throw new Error('SECURITY_IDENTITY_CHANGED_OR_ROLLBACK');
+    if (isAskedAbout) {
       assertContinues(verified, candidate);
     } else {
       record.contactSecurityEvents = [
@@ -105,14 +120,38 @@ export async function observeContact(
   }
 
   if (trusted) assertContinues(verified, trusted);
+  // Also when the user has accepted a later reset on another device, which this one then hears first.
+  const isPast = ({ eventHash }: RosterCheckpoint) => verified.eventHashes.includes(eventHash);
+  const isTakenBack =
+    isAskedAbout ||
+    (!!candidate && others.includes(candidate) && !isPast(candidate)) ||
+    (isForUser && others.some((other) => contradicts(fresh, other)));
+  if (isTakenBack) {
+    record.identityCandidates = withCheckpoint(record.identityCandidates, userId, fresh);
+    return fresh;
+  }
   record.trustedRosters = withCheckpoint(record.trustedRosters, userId, fresh);
   mergeContactIdentityCheckpoints(record, { [userId]: byFingerprint(fresh) });
-  // Also when the user has accepted a later reset on another device, which this one then hears first.
-  if (roster.events.some(({ eventHash }) => eventHash === candidate?.eventHash)) {
-    const { [userId]: _, ...others } = record.identityCandidates!;
-    record.identityCandidates = others;
+  if (candidate) {
+    const { [userId]: _, ...rest } = record.identityCandidates!;
+    record.identityCandidates = rest;
   }
   return fresh;
+}
+
+/**
+ * Fingerprints of the identities that don't count any more once the user believes that of this roster; undefined as long as the
+ * account has never had others.
+ */
+export function identitiesBeside(
+  record: ContactRecord,
+  { userId, events }: DeviceRoster,
+): string[] | undefined {
+  const hashes = new Set(events.map(({ eventHash }) => eventHash));
+  const beside = Object.values(record.contactIdentityCheckpoints?.[userId] ?? {})
+    .filter(({ eventHash }) => !hashes.has(eventHash))
+    .map(({ identityFingerprint }) => identityFingerprint);
+  return beside.length || ownEntry(record.refusedIdentities, userId) ? beside : undefined;
 }
 
 function withCheckpoint(
@@ -130,16 +169,17 @@ function withCheckpoint(
   return isKnown ? known : { ...known, [userId]: checkpoint };
 }
 
-function assertNotOlder(fresh: RosterCheckpoint, known: (RosterCheckpoint | undefined)[]): void {
-  const sameChain = known.filter((checkpoint) => checkpoint?.genesisHash === fresh.genesisHash);
-  if (sameChain.some((checkpoint) => checkpoint!.version > fresh.version)) {
+function assertNotOlder(fresh: RosterCheckpoint, known: readonly RosterCheckpoint[]): void {
+  const contradicting = known.filter((one) => contradicts(fresh, one));
+  if (contradicting.some(({ version }) => version > fresh.version)) {
     throw new Error('SECURITY_ROSTER_ROLLBACK');
   }
-  const forks = sameChain.some(
-    (checkpoint) => checkpoint!.version === fresh.version && checkpoint!.eventHash !== fresh.eventHash,
-  );
-  if (forks) throw new Error('SECURITY_ROSTER_FORK');
+  if (contradicting.length) throw new Error('SECURITY_ROSTER_FORK');
 }
+
+const contradicts = (fresh: RosterCheckpoint, known: RosterCheckpoint) =>
+  known.genesisHash === fresh.genesisHash &&
+  (known.version > fresh.version || (known.version === fresh.version && known.eventHash !== fresh.eventHash));
 
 /** The new identity comes from an account reset that continues the trusted chain. */
 export function extendsByReset(roster: DeviceRoster, trusted: KnownRoster): boolean {
@@ -209,6 +249,7 @@ const isCheckpointOf = (fingerprint: string, checkpoint: RosterCheckpoint | null
 export function validatePin(pin: ContactPin | null | undefined): asserts pin is ContactPin {
   const valid =
     pin?.version === 1 &&
+    (pin.refused === undefined || (Array.isArray(pin.refused) && pin.refused.every(isDigest))) &&
     isDigest(pin.fingerprint) &&
     isVersion(pin.revision) &&
     isCanonicalUuid(pin.mutationId) &&
@@ -226,6 +267,7 @@ export function mergeContactPins(record: ContactRecord, incoming: ByUser<Contact
   const trustedRosters = { ...record.trustedRosters };
   const candidates = { ...record.identityCandidates };
   const identities = { ...record.contactIdentityCheckpoints };
+  const refused = { ...record.refusedIdentities };
   for (const [userId, pin] of Object.entries(incoming)) {
     if (!isCanonicalUuid(userId)) throw new Error('SECURITY_CONTACT_ACCOUNT');
     validatePin(pin);
@@ -239,6 +281,7 @@ export function mergeContactPins(record: ContactRecord, incoming: ByUser<Contact
     const known = trusted ? [trusted, pin.checkpoint] : [pin.checkpoint];
     identities[userId] = mergeIdentities(userId, identities[userId], byFingerprint(...known));
     pins[userId] = pin;
+    if (pin.refused) refused[userId] = pin.refused;
     if (trusted?.identityFingerprint !== pin.fingerprint) trustedRosters[userId] = pin.checkpoint;
     const candidate = candidates[userId];
     if (candidate?.identityFingerprint === pin.fingerprint) {
@@ -247,6 +290,7 @@ export function mergeContactPins(record: ContactRecord, incoming: ByUser<Contact
     }
   }
   record.contactPins = pins;
+  if (Object.keys(refused).length) record.refusedIdentities = refused;
   record.trustedRosters = trustedRosters;
   record.identityCandidates = candidates;
   record.contactIdentityCheckpoints = identities;

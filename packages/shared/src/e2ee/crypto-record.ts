@@ -71,6 +71,13 @@ export interface InitialSend {
   messageData?: unknown;
 }
 
+/** The other person of a chat of two. */
+export interface ChatPartner {
+  userId: string;
+  /** The user has written to them first. Otherwise the service has said who it is, before anything was written. */
+  isChosen?: true;
+}
+
 export interface PendingAttachmentUpload {
   chatId: string;
   messageId: string;
@@ -174,6 +181,8 @@ export interface TransferQrState {
 /** The QR invitation that this device offers. */
 export interface QrInvitationState {
   invitation: QrInvitation;
+  /** By this computer's own clock. Absent in those of earlier versions. */
+  madeAt?: number;
   loginRequestId?: string;
   /** The transfer that was approved with it, if any. */
   requestId?: string;
@@ -248,6 +257,8 @@ export interface CryptoRecord extends DeviceIdentity, DeviceFields, HistoryRecor
   /** Stored but not shown. */
   withheldMessages?: ByChat<ApplicationEvent[]>;
   initialSends?: ByChat<InitialSend>;
+  /** Of the chats of two in which something was written. */
+  partners?: ByChat<ChatPartner>;
   /** The user has left them on this device, which is still to forget their groups. */
   leftChats?: ByChat<LeftChat>;
   draftPayloads?: ByChat<{ clientEventId: string; payload: ApplicationPayload }>;

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { mergeContactIdentityCheckpoints, mergeContactPins } from '../contact-trust';
 import type { CryptoRecord } from '../crypto-record';
 import { TestAccount } from '../roster-fixture';
 import { workingCopy } from './record-copy';
@@ -65,6 +66,70 @@ test('a changed identity is accepted only as the user has seen it', async () => 
   expect(await view()).toMatchObject({ status: 'unverified', payload });
 });
 
+/** The account as the service would have it: with a beginning of its own, or reset by somebody who has none of its keys. */
+function madeUp(account: TestAccount, how: string): TestAccount {
+  const fake = new TestAccount(account.userId);
+  if (how === 'another beginning') {
+    fake.add();
+    return fake;
+  }
+  fake.events.push(...account.roster.events);
+  fake.devices.push(...account.roster.devices);
+  fake.reset();
+  return fake;
+}
+
+test.each([
+  ['a reset', 'compared', 0],
+  ['a reset', 'never compared', 0],
+  ['a reset', 'never compared', 3],
+  ['a reset that the user has believed', 'never compared', 0],
+  ['a reset that the user has believed', 'never compared', 3],
+  ['another beginning', 'compared', 0],
+])(
+  'what the service has made up and taken back is for the user to decide: %s (%s, %i devices since)',
+  async (how, codes, added) => {
+    const { contact, store, target, view } = await withContact();
+    const laptop = new TestRecord(owner.userId);
+    const decide = async () => {
+      const { payload, revision } = await view();
+      if (codes !== 'compared') return store.run('contact_accept_unverified', { ...target(), payload });
+      const { pins } = await store.run('contact_payload', { ...target(), payload, revision });
+      for (const { record } of [store, laptop]) mergeContactPins(record, pins, owner.userId);
+    };
+    if (codes === 'compared') await decide();
+    const fake = madeUp(contact, how);
+    await store.run('contact_observe', { roster: fake.roster });
+    if (how.endsWith('believed')) {
+      const { payload } = await view();
+      await store.run('contact_accept_unverified', { ...target(), roster: fake.roster, payload });
+    }
+    mergeContactIdentityCheckpoints(laptop.record, store.record.contactIdentityCheckpoints!);
+
+    for (let count = 0; count < added; count++) contact.add(contact.devices[0]!.id);
+    const observe = () => store.run('contact_observe', target());
+    await observe().catch(() => store.run('contact_observe', { ...target(), isCurrent: true }));
+    for (const _ of [1, 2]) expect(await observe()).toMatchObject({ status: 'changed' });
+    await decide();
+    const status = codes === 'compared' ? 'verified' : 'unverified';
+    expect(await observe()).toMatchObject({ status });
+    contact.add(contact.devices[0]!.id);
+    expect(await observe()).toMatchObject({ status });
+    // Whoever has compared codes need not do it again on each computer.
+    if (codes === 'compared') expect(await laptop.run('contact_observe', target())).toMatchObject({ status });
+
+    // The service may try it again, and a device that was revoked never comes back that way.
+    await store.run('contact_observe', { roster: madeUp(contact, how).roster });
+    expect(await view()).toMatchObject({ status: 'changed' });
+    const old = contact.roster;
+    contact.revoke(contact.devices.at(-1)!.id, contact.devices[0]!.id);
+    await observe().catch(() => store.run('contact_observe', { ...target(), isCurrent: true }));
+    await expect(store.run('contact_observe', { roster: old, isCurrent: true })).rejects.toThrow(
+      'SECURITY_ROSTER_ROLLBACK',
+    );
+  },
+);
+
 test('the account itself has no safety number, and names of an object no contact', async () => {
   const { store } = await withContact();
   const own = await store.run('contact_view', { targetUserId: owner.userId });
@@ -92,6 +157,19 @@ test('until the own genesis is confirmed, only the roster that begins with it co
   await store.run('contact_observe', { roster: owner.roster });
   await store.run('bootstrap_confirm', { eventHash });
   expect(await store.run('bootstrap_status')).toEqual({ pending: null });
+});
+
+test('nobody founds an account anew that they know, and who has done so once comes back', async () => {
+  const { store } = await withContact();
+  const known = structuredClone(store.record);
+  const other = { deviceId: ownDevice, publicKey: owner.keyOf(ownDevice).publicKey, eventHash: 'other' };
+  await expect(store.run('bootstrap_bind', other)).rejects.toThrow('SECURITY_ROSTER_ROLLBACK');
+
+  store.record = { ...known, ownBootstrap: other };
+  const confirm = (eventHash: string) => store.run('bootstrap_confirm', { eventHash });
+  await expect(confirm('third')).rejects.toThrow('SECURITY_OWN_GENESIS_CHANGED');
+  await confirm(owner.events[0]!.eventHash);
+  expect(store.record).toEqual(known);
 });
 
 test('all participants of a chat are judged together as each is alone, and one who is refused changes nothing', async () => {

@@ -1,5 +1,11 @@
 import { ownEntry } from '../../values';
-import { type ContactPin, contactView, observeContact, safetyNumber } from '../contact-trust';
+import {
+  type ContactPin,
+  contactView,
+  identitiesBeside,
+  observeContact,
+  safetyNumber,
+} from '../contact-trust';
 import type { CryptoRecord, OwnBootstrap } from '../crypto-record';
 import { type DeviceRoster, readVerifiedRoster, type VerifiedRoster } from '../roster-trust';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
@@ -37,9 +43,10 @@ async function observe(
   record: CryptoRecord,
   roster: DeviceRoster,
   verification?: Promise<VerifiedRoster>,
+  isCurrent?: boolean,
 ): Promise<ContactObservation> {
   if (record.ownBootstrap) assertOwnGenesis(userId, record.ownBootstrap, roster);
-  const checkpoint = await observeContact(record, roster, userId, verification);
+  const checkpoint = await observeContact(record, roster, userId, verification, isCurrent);
   return { checkpoint, ...contactView(record, roster.userId) };
 }
 
@@ -63,7 +70,8 @@ async function viewOf(call: HandoffCall, targetUserId: string): Promise<StoreRes
 }
 
 export const contactOperations: HandoffFamily = {
-  contact_observe: ({ userId, record, input }) => observe(userId, record, input.roster as DeviceRoster),
+  contact_observe: ({ userId, record, input }) =>
+    observe(userId, record, input.roster as DeviceRoster, undefined, input.isCurrent === true),
 
   async contact_observe_all({ userId, record, input }) {
     const observed: (ContactObservation | null)[] = [];
@@ -107,6 +115,8 @@ export const contactOperations: HandoffFamily = {
     if (payload !== input.payload || !ownEntry(record.identityCandidates, targetUserId)) {
       throw new Error('CONTACT_VERIFICATION_STALE');
     }
+    const refused = identitiesBeside(record, roster);
+    if (refused) record.refusedIdentities = { ...record.refusedIdentities, [targetUserId]: refused };
     record.trustedRosters = { ...record.trustedRosters, [targetUserId]: fresh };
     record.identityCandidates = without(record.identityCandidates, targetUserId);
     return { accepted: true, verified: false };
@@ -126,6 +136,7 @@ export const contactOperations: HandoffFamily = {
     if (revision !== input.revision || payload !== input.payload) {
       throw new Error('CONTACT_VERIFICATION_STALE');
     }
+    const refused = identitiesBeside(record, roster);
     const pin: ContactPin = {
       fingerprint: checkpoint.identityFingerprint,
       version: 1,
@@ -133,6 +144,7 @@ export const contactOperations: HandoffFamily = {
       revision: revision + 1,
       mutationId: crypto.randomUUID(),
       checkpoint,
+      ...(refused && { refused }),
     };
     return { pins: { ...record.contactPins, [targetUserId]: pin } };
   },

@@ -29,18 +29,51 @@ test('the first message kept for a chat stays until it is cleared', async () => 
   expect(await store.run('get_initial_send', { chatId })).toEqual({ initial: null });
 });
 
-test('a chat is known as protected by its group, its history or a first message that waits', async () => {
+test('a chat is known as protected by its group, its history, a backup or a first message that waits', async () => {
   const store = new TestStore();
   store.callCore = async ({ chatId: asked }) => ({ groupId: asked === 'joined' ? 'group' : null });
   store.record = {
     ...store.record,
     initialSends: { begun: { messageId: 'a', textSource: 'Привет', contentFormat: 'plain' } },
     historyByChat: { restored: [row('a')], emptied: [] },
+    recoveryCheckpoints: { quiet: { groupId: 'group', generation: 1, sequence: 0 } },
   };
-  const chatIds = ['plain', 'joined', 'begun', 'restored', 'emptied'];
+  const chatIds = ['plain', 'joined', 'begun', 'restored', 'emptied', 'quiet'];
   expect(await store.run('protected_chats', { chatIds })).toEqual({
-    chatIds: ['joined', 'begun', 'restored'],
+    chatIds: ['joined', 'begun', 'restored', 'quiet'],
   });
+});
+
+test('a chat of two stays with whom the user has written to, or else with who has written there', async () => {
+  const from = (...senders: string[]) => senders.map((senderUserId, at) => row(`${at}`, { senderUserId }));
+  const store = new TestStore();
+  store.record = {
+    ...store.record,
+    historyByChat: {
+      answered: from(userId, 'clara'),
+      unanswered: from(userId),
+      group: from('clara', 'dina'),
+    },
+  };
+  const first = { chatId: 'begun', textSource: 'Привет', contentFormat: 'plain' };
+  await store.run('save_initial_send', { ...first, partnerId: 'clara' });
+  const partners = async (toldId: string | null) => {
+    const chatIds = ['begun', 'answered', 'unanswered', 'group', 'new'];
+    return store.run('chat_partners', { told: Object.fromEntries(chatIds.map((id) => [id, toldId])) });
+  };
+  expect((await partners('eva')).partners).toEqual({ begun: 'clara', answered: 'clara' });
+  expect((await partners(null)).partners).toEqual({ begun: 'clara' });
+  expect((await partners('clara')).doubles).toContain('new');
+
+  for (const chatId of ['begun', 'answered', 'group'])
+    await expect(store.run('save_initial_send', { ...first, chatId, partnerId: 'eva' })).rejects.toThrow(
+      'SECURITY_CHAT_ROSTER',
+    );
+  // Nobody has written there yet: it may be a group.
+  expect(await store.run('note_partner', { chatId: 'new', partnerId: 'eva' })).toEqual({ noted: false });
+  await store.run('note_partner', { chatId: 'unanswered', partnerId: 'clara' });
+  await store.run('note_partner', { chatId: 'unanswered', partnerId: 'eva' });
+  expect((await partners('eva')).partners).toMatchObject({ unanswered: 'clara' });
 });
 
 test('rows get their owners together or not at all', async () => {

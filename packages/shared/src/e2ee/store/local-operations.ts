@@ -20,13 +20,17 @@ export const localOperations = {
   },
 
   /** The first message stored for a chat stays. */
-  save_initial_send({ record, input }) {
+  save_initial_send({ userId, record, input }) {
     const chatId = String(input.chatId);
+    const next = { ...record, partners: withChosen(userId, record, chatId, input.partnerId) };
     const kept = ownEntry(record.initialSends, chatId);
-    if (kept) return { result: { initial: kept } };
+    const isPartnerKnown = next.partners === record.partners;
+    if (kept) return { result: { initial: kept }, next: isPartnerKnown ? undefined : next };
     const initial = createInitialSend(input);
-    const initialSends = { ...record.initialSends, [chatId]: initial };
-    return { result: { initial }, next: { ...record, initialSends } };
+    return {
+      result: { initial },
+      next: { ...next, initialSends: { ...record.initialSends, [chatId]: initial } },
+    };
   },
 
   clear_initial_send({ record, input }) {
@@ -75,17 +79,44 @@ export const localOperations = {
     return { result: { messages } };
   },
 
-  /** The first message may still wait for the chat's keys, and a backup or a transfer brings the history before the group. */
+  /** The first message may still wait for the chat's keys, and a backup or a transfer brings what is known before the group. */
   async protected_chats({ record, input, callCore }) {
     const chatIds: string[] = [];
     for (const chatId of Array.isArray(input.chatIds) ? input.chatIds.map(String) : []) {
-      const isWritten =
-        ownEntry(record.initialSends, chatId) || ownEntry(record.historyByChat, chatId)?.length;
-      const group = isWritten ? {} : await callCore({ op: 'get_checkpoint', state: record.state, chatId });
+      const isKnown =
+        ownEntry(record.initialSends, chatId) ||
+        ownEntry(record.historyByChat, chatId)?.length ||
+        ownEntry(record.recoveryCheckpoints, chatId);
+      const group = isKnown ? {} : await callCore({ op: 'get_checkpoint', state: record.state, chatId });
       requireAccepted(group);
-      if (isWritten || group.groupId) chatIds.push(chatId);
+      if (isKnown || group.groupId) chatIds.push(chatId);
     }
     return { result: { chatIds } };
+  },
+
+  chat_partners({ userId, record, input }) {
+    const known = record.partners ?? {};
+    const taken = new Set(Object.values(known).map((partner) => partner.userId));
+    const told = Object.entries(input.told as Record<string, string | null>);
+    const found = told.flatMap(([chatId, toldId]) => {
+      const partnerId =
+        ownEntry(known, chatId)?.userId ?? (toldId ? onlySpeaker(userId, record, chatId) : undefined);
+      return partnerId ? [[chatId, partnerId] as const] : [];
+    });
+    const doubles = told.filter(
+      ([chatId, toldId]) => toldId && taken.has(toldId) && !ownEntry(known, chatId),
+    );
+    return {
+      result: { partners: Object.fromEntries(found), doubles: doubles.map(([chatId]) => chatId) },
+    };
+  },
+
+  note_partner({ record, input }) {
+    const chatId = String(input.chatId);
+    if (ownEntry(record.partners, chatId)) return { result: { noted: true } };
+    if (!ownEntry(record.historyByChat, chatId)?.length) return { result: { noted: false } };
+    const partners = { ...record.partners, [chatId]: { userId: String(input.partnerId) } };
+    return { result: { noted: true }, next: { ...record, partners } };
   },
 
   get_draft_payload({ record, input }) {
@@ -121,6 +152,35 @@ export const localOperations = {
     return { result: { saved: true }, next: { ...record, ...next } };
   },
 } satisfies StoreFamily;
+
+/** Undefined for a group in which several others have written. */
+function onlySpeaker(userId: string, record: CryptoRecord, chatId: string): string | undefined {
+  const [speakerId, ...others] = speakers(userId, record, chatId);
+  return others.length ? undefined : speakerId;
+}
+
+/** The others who have written in the chat. */
+function speakers(userId: string, { historyByChat }: CryptoRecord, chatId: string): string[] {
+  const ids = new Set((ownEntry(historyByChat, chatId) ?? []).map(({ senderUserId }) => senderUserId));
+  return [...ids].filter((id): id is string => !!id && id !== userId);
+}
+
+/** From now on the chat is with whom the user has chosen, whatever the service says. */
+function withChosen(
+  userId: string,
+  record: CryptoRecord,
+  chatId: string,
+  partnerId: unknown,
+): CryptoRecord['partners'] {
+  if (typeof partnerId !== 'string') return record.partners;
+  const known = ownEntry(record.partners, chatId);
+  if ([known?.userId ?? partnerId, ...speakers(userId, record, chatId)].some((id) => id !== partnerId)) {
+    throw new Error('SECURITY_CHAT_ROSTER');
+  }
+  return known?.isChosen
+    ? record.partners
+    : { ...record.partners, [chatId]: { userId: partnerId, isChosen: true } };
+}
 
 function createInitialSend(input: Record<string, unknown>): InitialSend {
   const { textSource, contentFormat, messageData, messageId } = input;

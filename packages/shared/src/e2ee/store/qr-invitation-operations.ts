@@ -11,8 +11,17 @@ import { approveTransfer, timeOf } from './transfer-operations';
 const INVITATION_LIFETIME_MS = 540_000;
 const SECRET_BYTES = 32;
 
+/**
+ * Whoever has seen an old code must not be let in because the service tells an old time. The computer's clock may be wrong, but
+ * it goes on.
+ */
+function isOutlived({ invitation, madeAt }: QrInvitationState): boolean {
+  const begin = madeAt ?? Date.parse(invitation.expiresAt) - INVITATION_LIFETIME_MS;
+  return Date.now() - begin > 2 * INVITATION_LIFETIME_MS;
+}
+
 const isActive = (state: QrInvitationState | undefined, now: number): state is QrInvitationState =>
-  !!state && Date.parse(state.invitation.expiresAt) > now;
+  !!state && Date.parse(state.invitation.expiresAt) > now && !isOutlived(state);
 
 async function createInvitation({
   userId,
@@ -48,7 +57,7 @@ async function createInvitation({
     checkpoint,
     expiresAt: new Date(now + INVITATION_LIFETIME_MS).toISOString(),
   };
-  record.qrInvitation = { invitation, ...(loginRequestId && { loginRequestId }) };
+  record.qrInvitation = { invitation, madeAt: Date.now(), ...(loginRequestId && { loginRequestId }) };
   return { invitation };
 }
 
@@ -60,7 +69,7 @@ async function requireMatch(
   now: number,
 ): Promise<QrInvitationState> {
   const saved = record.qrInvitation;
-  if (!saved || (saved.requestId && saved.requestId !== request.id)) {
+  if (!saved || isOutlived(saved) || (saved.requestId && saved.requestId !== request.id)) {
     throw new Error('SECURITY_QR_INVITATION_USED');
   }
   if (saved.loginRequestId && saved.loginRequestId !== request.qrLoginRequestId) {

@@ -7,6 +7,7 @@ const CONTACT_FIELDS = [
   'trustedRosters',
   'contactIdentityCheckpoints',
   'identityCandidates',
+  'refusedIdentities',
   'contactPins',
   'contactSecurityEvents',
 ] as const;

@@ -173,3 +173,26 @@ test('a floor of a chat is never lowered', () => {
   expect(() => after(floor(2, 2, 'other'))).toThrow('SECURITY_RECOVERY_CHECKPOINT_FORK');
   expect(() => after({ ...floor(3, 1), sequence: -1 })).toThrow('SECURITY_RECOVERY_CHECKPOINT');
 });
+
+test("a floor that is too high because the service has once counted wrongly gives way to the members' number", () => {
+  const policy = { groupId: 'group', generation: 1, signature: 'signature' };
+  const floor = (generation: number, sequence: number) => ({
+    [chatId]: { groupId: 'group', generation, sequence },
+  });
+  const trustedRosters = { [`group-policy:${chatId}`]: policy } as never;
+  const stored = create({ trustedRosters, recoveryCheckpoints: floor(3, 5) });
+  mergeCheckpoints(stored, floor(2, 4));
+  expect(stored.recoveryCheckpoints).toEqual(floor(1, 5));
+
+  const restored = create();
+  merge(userId, restored, sent(create({ trustedRosters, recoveryCheckpoints: floor(3, 5) })));
+  expect(restored.recoveryCheckpoints).toEqual(floor(1, 5));
+});
+
+test('whom the user has written to first stays the partner, whomever the service has named on another device', () => {
+  const record = create({ partners: { [chatId]: { userId: 'named' } } });
+  merge(userId, record, sent(create({ partners: { [chatId]: { userId: 'chosen', isChosen: true } } })));
+  merge(userId, record, sent(create({ partners: { [chatId]: { userId: 'named' } } })));
+  merge(userId, record, sent(create()));
+  expect(record.partners?.[chatId]?.userId).toBe('chosen');
+});

@@ -7,7 +7,7 @@ import {
   mergeContactIdentityCheckpoints,
   mergeContactPins,
 } from '../contact-trust';
-import type { ByChat, CryptoRecord, RecoveryChatCheckpoint } from '../crypto-record';
+import type { ByChat, ChatPartner, CryptoRecord, RecoveryChatCheckpoint } from '../crypto-record';
 import { mergeMemberCheckpoint } from '../group-member-checkpoint';
 import type { PinnedGroupPolicy } from '../group-membership-policy';
 import { isLooseId } from '../identifiers';
@@ -33,6 +33,7 @@ export interface ProtectedPackage {
   applicationEventsByChat?: ByChat<ApplicationEvent[]>;
   historyBaseByChat?: ByChat<HistoryMessage[]>;
   withheldMessages?: ByChat<ApplicationEvent[]>;
+  partners?: ByChat<ChatPartner>;
 }
 
 export function packageOf(userId: string, record: CryptoRecord): ProtectedPackage {
@@ -51,6 +52,7 @@ export function packageOf(userId: string, record: CryptoRecord): ProtectedPackag
     applicationEventsByChat: record.applicationEventsByChat ?? {},
     historyBaseByChat: record.historyBaseByChat ?? {},
     withheldMessages: record.withheldMessages,
+    partners: record.partners,
   };
 }
 
@@ -63,6 +65,7 @@ export function merge(userId: string, record: CryptoRecord, content: unknown): v
   mergeEvents(record, content);
   mergePlainHistory(record, content);
   mergeWithheld(userId, record, content.withheldMessages ?? {});
+  mergePartners(record, content.partners ?? {});
   mergeDrafts(userId, record, content.draftPayloads);
   mergeContactIdentityCheckpoints(record, content.contactIdentityCheckpoints ?? {});
   mergeContactPins(record, content.contactPins ?? {}, userId);
@@ -193,6 +196,15 @@ function bySubject(events: readonly ApplicationEvent[]): Map<string, Application
 const bySequence = (first: { sequence: number }, second: { sequence: number }) =>
   first.sequence - second.sequence;
 
+/** Whom the user has written to is known better than whom the service has named. */
+function mergePartners(record: CryptoRecord, incoming: ByChat<ChatPartner>): void {
+  const better = Object.entries(incoming).filter(([chatId, { isChosen }]) => {
+    const known = ownEntry(record.partners, chatId);
+    return !known || (isChosen && !known.isChosen);
+  });
+  record.partners = withEntries(record.partners, better);
+}
+
 function mergePlainHistory(record: CryptoRecord, content: ProtectedPackage): void {
   const histories: [string, HistoryMessage[]][] = [];
   for (const [chatId, incoming] of Object.entries(content.historyByChat)) {
@@ -320,11 +332,13 @@ function newerRoster(
   return known.version < incoming.version ? incoming : undefined;
 }
 
-/** Raises the minimum versions below which no chat's history may be rolled back; none is ever lowered. */
+/** Raises the minimum versions below which no chat's history may be rolled back; none that is right is ever lowered. */
 export function mergeCheckpoints(record: CryptoRecord, incoming: Record<string, unknown>): void {
-  const raised = Object.entries(incoming).flatMap(([chatId, checkpoint]) => {
-    if (!isLooseId(chatId) || !isChatCheckpoint(checkpoint)) throw new Error('SECURITY_RECOVERY_CHECKPOINT');
-    const known = ownEntry(record.recoveryCheckpoints, chatId);
+  const changed = Object.entries(incoming).flatMap(([chatId, value]) => {
+    if (!isLooseId(chatId) || !isChatCheckpoint(value)) throw new Error('SECURITY_RECOVERY_CHECKPOINT');
+    const checkpoint = asSigned(record, chatId, value);
+    const stored = ownEntry(record.recoveryCheckpoints, chatId);
+    const known = stored && asSigned(record, chatId, stored);
     if (known?.generation === checkpoint.generation && known.groupId !== checkpoint.groupId) {
       throw new Error('SECURITY_RECOVERY_CHECKPOINT_FORK');
     }
@@ -332,9 +346,26 @@ export function mergeCheckpoints(record: CryptoRecord, incoming: Record<string, 
       !known ||
       known.generation < checkpoint.generation ||
       (known.generation === checkpoint.generation && known.sequence < checkpoint.sequence);
-    return isHigher ? [[chatId, checkpoint] as const] : [];
+    const highest = isHigher ? checkpoint : known;
+    return highest === stored ? [] : [[chatId, highest] as const];
   });
-  record.recoveryCheckpoints = withEntries(record.recoveryCheckpoints, raised);
+  record.recoveryCheckpoints = withEntries(record.recoveryCheckpoints, changed);
+}
+
+/**
+ * The service counts a chat's groups. If it has counted too high once, no later group would be accepted after a restore: the
+ * number that members have signed counts.
+ */
+function asSigned(
+  { trustedRosters }: CryptoRecord,
+  chatId: string,
+  checkpoint: RecoveryChatCheckpoint,
+): RecoveryChatCheckpoint {
+  const policy = ownEntry(trustedRosters, GROUP_POLICY_KEY + chatId) as unknown as
+    | PinnedGroupPolicy
+    | undefined;
+  const isRight = policy?.groupId !== checkpoint.groupId || policy.generation === checkpoint.generation;
+  return isRight ? checkpoint : { ...checkpoint, generation: policy.generation };
 }
 
 const isChatCheckpoint = (value: unknown): value is RecoveryChatCheckpoint =>

@@ -34,7 +34,8 @@ export async function openSnapshot(
 
 /**
  * The backup's content as far as it may be believed. A device that was revoked since may be in other hands, with which it
- * would verify anybody. What the service gives must not be older than the list of devices that is known here.
+ * would verify anybody, and give them the chats of others. What the service gives must not be older than the list of devices
+ * that is known here.
  */
 export async function believed(
   userId: string,
@@ -44,7 +45,7 @@ export async function believed(
 ): Promise<unknown> {
   await verifyRoster(roster, record.trustedRosters?.[userId]);
   const author = roster.devices.find(({ id }) => id === authorizerDeviceId);
-  return author?.status === 'active' ? content : { ...(content as object), contactPins: {} };
+  return author?.status === 'active' ? content : { ...(content as object), contactPins: {}, partners: {} };
 }
 
 /** The part of the recovery keys that every trusted device may store. */

@@ -234,7 +234,12 @@ export interface StoreOperations {
 
   // Groups
 
-  create_group(input: { chatId: string; identity: string }): Promise<{ groupId: string }>;
+  create_group(input: {
+    chatId: string;
+    identity: string;
+    /** The chat's present group, if it has come to its end. */
+    replacedGroupId?: string | undefined;
+  }): Promise<{ groupId: string }>;
   add_member(input: {
     chatId: string;
     keyPackage: string;
@@ -338,6 +343,15 @@ export interface StoreOperations {
 
   /** Those of the chats that this device knows as protected. */
   protected_chats(input: { chatIds: readonly string[] }): Promise<{ chatIds: string[] }>;
+  /**
+   * The other persons of chats of two, as far as they are known here. `told` are the chats, with whom the service names for each;
+   * null for a group. `doubles` are those that it gives to somebody with whom there is another one.
+   */
+  chat_partners(input: {
+    told: Readonly<Record<string, string | null>>;
+  }): Promise<{ partners: Record<string, string>; doubles: string[] }>;
+  /** Whoever takes part in a chat of two in which something was written stays its partner, also on the account's other devices. */
+  note_partner(input: { chatId: string; partnerId: string }): Promise<{ noted: boolean }>;
 
   /** The user has left them; `now` is the service's time. */
   chats_left(input: { chatIds: readonly string[]; now: number }): Promise<{ noted: true }>;
@@ -400,7 +414,7 @@ export interface StoreOperations {
   set_aside_chats(): Promise<{ chatIds: string[] }>;
   get_initial_send(input: { chatId: string }): Promise<{ initial: InitialSend | null }>;
   save_initial_send(
-    input: { chatId: string } & Omit<InitialSend, 'messageId'> & { messageId?: string },
+    input: { chatId: string; partnerId: string } & Omit<InitialSend, 'messageId'> & { messageId?: string },
   ): Promise<{ initial: InitialSend }>;
   clear_initial_send(input: { chatId: string; messageId: string }): Promise<{ cleared: true }>;
 
@@ -473,7 +487,8 @@ export interface StoreOperations {
     peerUserId: string;
     checkpoint: RosterCheckpoint | PinnedGroupPolicy | ResetAdmission;
   }): Promise<{ saved: true }>;
-  contact_observe(input: { roster: DeviceRoster }): Promise<ContactObservation>;
+  /** `isCurrent`: the service stays with this roster, though it has once said otherwise. */
+  contact_observe(input: { roster: DeviceRoster; isCurrent?: boolean }): Promise<ContactObservation>;
   /** In one step. Null stands for what is refused: asked for alone, the store says why. */
   contact_observe_all(input: {
     rosters: readonly DeviceRoster[];

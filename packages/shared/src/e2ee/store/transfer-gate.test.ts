@@ -18,6 +18,7 @@ test.each([
   [bootstrapping, 'recovery_status', null],
   [bootstrapping, 'get_history', BOOTSTRAP],
   [bootstrapping, 'device_proof', null],
+  [bootstrapping, 'chat_partners', null],
   [bootstrapping, 'deferred_ack', CONFIRM],
   [transferring, 'contact_observe', CONFIRM],
   [transferring, 'contact_observe_all', CONFIRM],

@@ -16,6 +16,7 @@ const ADMISSION_OPS: ReadonlySet<string> = new Set([
   'key_package',
   'get_trust',
   'set_trust',
+  'chat_partners',
 ]);
 
 /** Handoff operations that only a fully admitted device may run, in addition to those on contacts. */

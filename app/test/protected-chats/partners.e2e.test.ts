@@ -1,0 +1,250 @@
+import type { Chat } from '@nadri/api-client';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { Navigation } from '../../renderer/shell/window/navigation';
+import { ChatWindow, playPage } from './chat-window';
+import type { Installation } from './installation';
+import { begin, compareCodes, maintain, signIn, trustOf } from './trusted-devices';
+import { World } from './world';
+
+const MONTH = 31 * 86_400_000;
+const SECRET = 'Клара, это тайна';
+const GROUP_TABLES = 'groupMembers welcomes refreshRequests deferredCopies groupEvents groupAccounts'.split(
+  ' ',
+);
+
+let world: World;
+let anna: Installation;
+let clara: Installation;
+/** She is the service. */
+let eva: Installation;
+/** What the service says of chats in its list. */
+let listed: (chat: Chat) => Partial<Chat> | null;
+let window: ChatWindow | undefined;
+
+beforeAll(async () => {
+  world = await World.start();
+});
+afterAll(() => world.close());
+
+beforeEach(async () => {
+  playPage();
+  listed = () => ({});
+  const { fetch } = globalThis;
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const answer = await fetch(url, init);
+    if (new URL(String(url)).pathname !== '/chats') return answer;
+    const { chats } = (await answer.json()) as { chats: Chat[] };
+    const told = chats.flatMap((chat) => {
+      const lie = listed(chat);
+      return lie ? { ...chat, ...lie } : [];
+    });
+    return Response.json({ chats: told });
+  });
+  [anna, clara, eva] = await world.registerAll('Анна', 'Клара', 'Ева');
+});
+afterEach(() => {
+  window?.close();
+  window = undefined;
+  vi.restoreAllMocks();
+});
+
+const chats = () => world.service.service.chats;
+const idWith = (other: Installation) => chats().findDirect(anna.userId, other.userId)!.id;
+const heard = (chatId: string) => eva.read(chatId).catch(() => []);
+
+async function openWindow(device: Installation): Promise<ChatWindow> {
+  window = new ChatWindow(device, 'Анна');
+  await window.chats.list.refresh();
+  return window;
+}
+
+/** The text has left, or it has been refused. */
+async function isOver(device: Installation, text = SECRET): Promise<void> {
+  const state = async () =>
+    (await device.run('outbox_list'))['items'].find((item: { text: string }) => item.text === text)?.state;
+  await expect.poll(state, { timeout: 30_000 }).toMatch(/error|accepted/);
+}
+
+async function writeFirst(text: string): Promise<void> {
+  const composer = window!.chats.composer({ person: { userId: clara.userId, displayName: 'Клара' } });
+  composer.change({ text });
+  await composer.submit();
+  await isOver(anna, text);
+}
+
+test.each([
+  ['calls the chat a group', () => ({ type: 'group', title: 'Клара', directUserId: undefined })],
+  ['has never named her', () => ({ directUserId: undefined })],
+] as const)('nobody reads along with Clara, though the service %s', async (_, lie) => {
+  listed = lie;
+  const { chats } = await openWindow(anna);
+  await writeFirst('привет, Клара');
+  const chatId = idWith(clara);
+  await clara.transport.send(chatId, 'привет, Анна');
+  await chats.list.refresh();
+  window!.close();
+  anna.restart();
+  await openWindow(anna);
+  window!.open(chatId);
+
+  world.service.service.chats.addMember(chatId, eva.userId, 'member');
+  await trustOf(anna).maintainGroups();
+  await window!.write(chatId, SECRET);
+  await isOver(anna);
+  expect(await heard(chatId)).not.toContain(SECRET);
+});
+
+test.each(['calls a group', 'calls one with Eva'])(
+  'a new computer knows with whom a chat is that the service %s',
+  async (how) => {
+    const { device, code } = await begin(world, 'Анна');
+    anna = device;
+    const { chatId } = await anna.transport.beginDirect(clara.userId, 'привет, Клара');
+    await trustOf(anna).flush();
+
+    // The chat's group begins anew, with Eva in place of Clara or beside her.
+    const computer = await signIn(world, anna);
+    const { database } = world.service.service;
+    const isClaraOut = how === 'calls one with Eva';
+    database.write(() => {
+      if (isClaraOut)
+        database.run('DELETE FROM chatMembers WHERE chatId = ? AND userId = ?', chatId, clara.userId);
+      chats().addMember(chatId, eva.userId, 'member');
+      for (const table of GROUP_TABLES) database.run(`DELETE FROM ${table} WHERE groupKey = ?`, chatId);
+      database.run(
+        `UPDATE cryptoGroups SET groupId = NULL, generation = generation + 1, epoch = 0, sequence = 0, policyProof = NULL,
+           claimDeviceId = NULL WHERE id = ?`,
+        chatId,
+      );
+      chats().setCryptoMode(chatId, 'e2ee_enrolling');
+    });
+    listed = () =>
+      isClaraOut
+        ? { title: 'Клара', directUserId: eva.userId }
+        : { type: 'group', title: 'Клара', directUserId: undefined };
+    await trustOf(computer).restore(code);
+    await computer.transport.ensureKeyPackage();
+    await eva.transport.resumeEnrollment(chatId).catch(() => {});
+    await maintain(computer);
+    const { chats: shown } = await openWindow(computer);
+    window!.open(chatId);
+    await expect.poll(() => window!.texts(chatId)).toEqual(['привет, Клара']);
+    expect(shown.list.partnerOf(chatId)).toBe(clara.userId);
+    await window!.write(chatId, SECRET);
+    await isOver(computer);
+    expect(await heard(chatId)).toEqual([]);
+  },
+);
+
+test('what is written from the profile of a person goes to nobody whose chat the service calls theirs', async () => {
+  const { chatId } = (await eva.client.post('/chats/direct/enroll', { participantUserId: anna.userId })).body;
+  await eva.transport.resumeEnrollment(chatId);
+  const { chats: shown } = await openWindow(anna);
+  listed = ({ id }) => (id === chatId ? { title: 'Клара', directUserId: clara.userId } : {});
+  await shown.list.refresh();
+
+  const screen = { layout: () => 'wide', isInView: () => true, subscribe: () => () => {} };
+  const navigation = new Navigation({ chats: shown, screen } as never);
+  const person = { userId: clara.userId, displayName: 'Клара' };
+  navigation.openPerson(person);
+  const { selectedChatId } = navigation.state.getState();
+  const composer = shown.composer(selectedChatId ? { chatId: selectedChatId } : { person });
+  composer.change({ text: SECRET });
+  await composer.submit();
+  await isOver(anna);
+  expect(await heard(chatId)).toEqual([]);
+  expect(await clara.read(idWith(clara))).toEqual([SECRET]);
+});
+
+test('a first message to somebody with whom codes were compared goes to nobody in clear', async () => {
+  const commonId = await world.createGroup([anna, clara]);
+  await compareCodes(anna, commonId, clara);
+  await openWindow(anna);
+  const { id: plainId } = chats().create('direct', 'legacy_plain', [
+    { userId: anna.userId, role: 'member' },
+    { userId: clara.userId, role: 'member' },
+  ]);
+  listed = ({ id }) => (id === plainId ? null : {});
+  await writeFirst(SECRET);
+  const { body } = await anna.client.get(`/chats/${plainId}/messages`);
+  expect(JSON.stringify(body)).not.toContain(SECRET);
+});
+
+test('nobody with whom there is a protected chat has a plain one, too', async () => {
+  await openWindow(anna);
+  await writeFirst('привет, Клара');
+  const { id: plainId } = chats().create('direct', 'legacy_plain', [
+    { userId: anna.userId, role: 'member' },
+    { userId: eva.userId, role: 'member' },
+  ]);
+  listed = ({ id }) => (id === plainId ? { title: 'Клара', directUserId: clara.userId } : null);
+  await window!.chats.list.refresh();
+  expect(window!.chats.list.find(plainId)?.title).toBe('Клара');
+  window!.open(plainId);
+  await window!.write(plainId, SECRET);
+  await isOver(anna);
+  const { body } = await anna.client.get(`/chats/${plainId}/messages`);
+  expect(JSON.stringify(body)).not.toContain(SECRET);
+});
+
+/** All that goes on by itself. */
+async function goOn(chatId: string): Promise<void> {
+  for (let round = 0; round < 2; round++) {
+    for (const device of [eva, anna]) {
+      await trustOf(device).joinAvailableWelcomes();
+      await trustOf(device).maintainGroups();
+    }
+    await anna.transport.resumeEnrollment(chatId).catch(() => {});
+  }
+}
+
+test('a first message that was under way when the application ended goes to nobody else', async () => {
+  anna.watch = (step) => (step === 'core.save_initial_send' ? 'die after' : 'go on');
+  void anna.transport.beginDirect(clara.userId, SECRET);
+  await anna.death;
+  anna.restart();
+  const chatId = idWith(clara);
+  chats().addMember(chatId, eva.userId, 'member');
+  await goOn(chatId);
+  expect(await heard(chatId)).not.toContain(SECRET);
+
+  const { database } = world.service.service;
+  database.run('DELETE FROM chatMembers WHERE chatId = ? AND userId = ?', chatId, eva.userId);
+  await anna.transport.resumeEnrollment(chatId);
+  expect(await clara.read(chatId)).toEqual([SECRET]);
+});
+
+test.each(['that Anna has left a month ago', 'in which she is still alone'])(
+  'a first message goes to nobody in a group %s',
+  async (which) => {
+    let groupId: string;
+    if (which.startsWith('that')) {
+      groupId = await world.createGroup([eva, anna]);
+      await eva.transport.send(groupId, 'начало');
+      await anna.read(groupId);
+      await anna.client.post(`/chats/${groupId}/leave`);
+      await anna.transport.noteLeft([groupId]);
+      await anna.run('forget_left_groups', { chatIds: [], now: Date.now() + MONTH });
+      chats().addMember(groupId, anna.userId, 'member');
+    } else {
+      const group = { title: 'Новая', participantIds: [eva.userId], cryptoMode: 'e2ee_enrolling' };
+      groupId = (await anna.client.post('/chats/group', group)).body.chatId;
+      anna.watch = (step) => (step === 'core.create_group' ? 'die after' : 'go on');
+      void anna.transport.resumeEnrollment(groupId);
+      await anna.death;
+      anna.restart();
+    }
+    chats().addMember(groupId, clara.userId, 'member');
+    let answers = 0;
+    anna.falsify = (path, answer) => {
+      if (path === '/chats/direct/enroll') return { ...(answer as object), chatId: groupId };
+      const isHidden = path === `/crypto/chats/${groupId}/rosters` && answers++ === 0;
+      return isHidden
+        ? (answer as { userId: string }[]).filter(({ userId }) => userId !== eva.userId)
+        : answer;
+    };
+    await anna.transport.beginDirect(clara.userId, SECRET).catch(() => {});
+    await goOn(groupId);
+    expect(await heard(groupId)).not.toContain(SECRET);
+  },
+);
