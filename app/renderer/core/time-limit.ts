@@ -11,14 +11,24 @@ export async function within<T>(limitMs: number, work: Promise<T>): Promise<T> {
 
 const USUAL_ANSWER_MS = 5_000;
 
-/** Asks once more when no answer has come, or not for a while: it may be lost. The first answer counts. */
+const isRefusal = (error: unknown) => error instanceof ApiError && error.status < 500;
+
+/** Asks once more when no answer has come, or not for a while: it may be lost. The first answer counts, also a refusal. */
 export async function firstAnswer<T>(ask: () => Promise<T>): Promise<T> {
   const first = ask();
   try {
     return await within(USUAL_ANSWER_MS, first);
   } catch (error) {
-    if (error instanceof ApiError && error.status < 500) throw error;
-    const second = ask();
-    return Promise.any([first, second]).catch(() => second);
+    if (isRefusal(error)) throw error;
   }
+  const second = ask();
+  // In an array, since a promise would give its own result.
+  const answered = async (request: Promise<T>) => {
+    await request.catch((error) => {
+      if (!isRefusal(error)) throw error;
+    });
+    return [request] as const;
+  };
+  const [answer] = await Promise.any([first, second].map(answered)).catch(() => [second]);
+  return answer;
 }
