@@ -8,8 +8,8 @@ const state = element('state');
 const button = element('fullscreen');
 
 const names = new URLSearchParams(location.search);
-const title = names.get('title') || 'Участник';
-const channel = names.get('channelName') || 'Голосовой канал';
+const title = names.get('title');
+const channel = names.get('channelName');
 element('title').textContent = title;
 element('channel').textContent = channel;
 document.title = `${title} · ${channel}`;

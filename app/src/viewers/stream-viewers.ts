@@ -15,7 +15,9 @@ export class StreamViewers implements StreamViewerService {
     return [...this.windows.values()].includes(window);
   }
 
-  open({ streamId, title, channelName }: StreamViewerOpenPayload): boolean {
+  open({ streamId, ...names }: StreamViewerOpenPayload): boolean {
+    const title = names.title.trim() || 'Участник';
+    const channelName = names.channelName.trim() || 'Голосовой канал';
     const key = streamId.slice(0, LONGEST_STREAM_ID);
     const existing = this.live(key);
     if (existing) {

@@ -189,6 +189,12 @@ describe('stream viewers', () => {
     viewers.closeAll();
     expect(lastWindow().isDestroyed).toBe(true);
   });
+
+  it('have a title also for somebody without a name', () => {
+    const create = vi.spyOn(platform.windows, 'create');
+    new StreamViewers(context).open({ ...stream, title: ' ' });
+    expect(create.mock.lastCall?.[0].title).toBe('Участник · Общий');
+  });
 });
 
 describe('screen sources', () => {

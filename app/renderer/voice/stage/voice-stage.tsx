@@ -150,7 +150,7 @@ function useStreamOwners(
     const microphone = isOwn ? { muted, deafened, serverMuted } : participant;
     return {
       userId,
-      name: participant?.displayName ?? member?.displayName ?? 'Участник',
+      name: participant?.displayName || member?.displayName || 'Участник',
       avatarUrl:
         absoluteApiUrl(participant?.avatarUrl ?? member?.communityAvatarUrl ?? member?.avatarUrl) ?? null,
       isReconnecting: participant?.reconnecting === true || (isOwn && isReconnecting),
