@@ -31,7 +31,7 @@ export function JoinScreen() {
   return (
     <div className={styles.lobby}>
       <div className={styles.self}>
-        <MeetingTile person={person} />
+        <MeetingTile person={person} isPreview />
         <small>Камера выключена</small>
       </div>
       <div className={styles.join}>

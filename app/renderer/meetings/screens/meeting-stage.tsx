@@ -50,9 +50,11 @@ const ScreenTile = memo(function ScreenTile({ person }: { person: MeetingPerson 
 interface MeetingTileProps {
   person: MeetingPerson;
   handRaised?: boolean;
+  /** Before joining: that nobody hears the user yet doesn't tell how they will enter. */
+  isPreview?: boolean;
 }
 
-export const MeetingTile = memo(function MeetingTile({ person, handRaised }: MeetingTileProps) {
+export const MeetingTile = memo(function MeetingTile({ person, handRaised, isPreview }: MeetingTileProps) {
   const { identity, name, isSelf, isMuted, camera } = person;
   const isSpeaking = person.isSpeaking && !isMuted;
   const shownName = name || 'Вы';
@@ -61,7 +63,12 @@ export const MeetingTile = memo(function MeetingTile({ person, handRaised }: Mee
     : isSpeaking
       ? ([AudioLines, 'Говорит'] as const)
       : ([Mic, 'Микрофон включён'] as const);
-  const label = [shownName, isSelf && name && 'Вы', isMuted && 'микрофон выключен', isSpeaking && 'говорит'];
+  const label = [
+    shownName,
+    isSelf && name && 'Вы',
+    isMuted && !isPreview && 'микрофон выключен',
+    isSpeaking && 'говорит',
+  ];
   return (
     <article
       className={styles.tile}
@@ -84,14 +91,16 @@ export const MeetingTile = memo(function MeetingTile({ person, handRaised }: Mee
             <span>Просит слово</span>
           </span>
         )}
-        <span
-          className={styles.microphone}
-          data-muted={isMuted || undefined}
-          role="img"
-          aria-label={microphone}
-        >
-          <MicrophoneIcon size={16} aria-hidden="true" />
-        </span>
+        {!isPreview && (
+          <span
+            className={styles.microphone}
+            data-muted={isMuted || undefined}
+            role="img"
+            aria-label={microphone}
+          >
+            <MicrophoneIcon size={16} aria-hidden="true" />
+          </span>
+        )}
       </footer>
     </article>
   );
