@@ -4,6 +4,7 @@ import type { DeferredContext, DeferredEnvelope } from '@nadri/shared/e2ee/defer
 import { isGroupChangeRefused, isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
+import type { StoreResult } from '@nadri/shared/e2ee/store/store-operations';
 import { groupSharedMedia, type LocalMessage, type SharedContentItem } from '../content/local-content';
 import { readEncryptedAttachment } from '../content/register-encrypted-attachment';
 import type { Attachments } from './attachments';
@@ -43,6 +44,9 @@ interface DeferredItem {
 const MAX_DEFERRED_PAGES = 10_000;
 
 const always: Alive = () => true;
+
+/** Until the account's first device is registered, its store accepts nobody else. */
+const BEING_REGISTERED = ['SECURITY_OWN_GENESIS_CHANGED', 'SECURITY_BOOTSTRAP_PENDING'];
 
 const NOT_ADMITTED = new Set(['SECURITY_BOOTSTRAP_PENDING', 'SECURITY_TRANSFER_CONFIRMATION_REQUIRED']);
 
@@ -136,10 +140,16 @@ export class History {
 
   /** `alive` returns whether anybody still waits for the result. */
   async history(chatId: string, alive: Alive = always, known?: KnownHistory): Promise<ChatHistory> {
-    try {
-      return await this.link.withinSnapshot(async () => {
+    const read = () =>
+      this.link.withinSnapshot(async () => {
         await this.importDeferredHistory(chatId, alive);
         return this.onlineHistory(chatId, alive, known);
+      });
+    try {
+      return await read().catch(async (error) => {
+        if (!BEING_REGISTERED.includes(errorText(error))) throw error;
+        await this.log.rosters.registerFirstDevice();
+        return read();
       });
     } catch (error) {
       if (isGroupMaterialPending(error) || (await this.isDeliveryInterrupted(chatId, error))) {
@@ -162,7 +172,7 @@ export class History {
   }
 
   /** Takes over what was written for this device before it was let into the group. */
-  private async importDeferredHistory(chatId: string, alive: Alive): Promise<void> {
+  async importDeferredHistory(chatId: string, alive: Alive = always): Promise<void> {
     if (!alive() || !this.link.services.isOnline()) return;
     this.log.groups.askAhead(chatId);
     const state = await this.log.groups.groupState(chatId);
@@ -196,6 +206,7 @@ export class History {
         const theirs = rosters.filter(({ userId }) => concerned.includes(userId));
         await this.link.store.deferred_import({ ...copy, chatId, state: current, rosters: theirs });
         cursor = context.sequence;
+        this.log.receiving.received++;
       }
     }
     if (alive()) await this.acknowledgeDeferredHistory(chatId, state);
@@ -256,11 +267,17 @@ export class History {
     return failure;
   }
 
-  /** A user who is no longer in the group keeps what was received before. */
+  /**
+   * A user who is no longer in the group keeps what was received before. A device that nobody has let in yet, and for
+   * which no copies are made, has nothing: what was written meanwhile must not count as read.
+   */
   private async outsiderHistory(chatId: string): Promise<ChatHistory> {
     const { rosters } = await this.log.rosters.groupDevices(chatId);
     const owners = new Map(rosters.flatMap(({ userId, devices }) => devices.map(({ id }) => [id, userId])));
     const { messages } = await this.link.store.get_history({ chatId });
+    const hasCopies = async () =>
+      (await this.log.groups.groupState(chatId))?.membershipPolicy === DEFERRED_HISTORY_POLICY;
+    if (messages.length === 0 && !(await hasCopies())) return this.localPending(chatId);
     return readable(chatId, messages, ({ senderDeviceId }) => owners.get(senderDeviceId));
   }
 
@@ -292,6 +309,11 @@ export class History {
       if (NOT_ADMITTED.has(errorText(error))) return [];
       throw error;
     }
+  }
+
+  /** With whom the chats are, whomever the service names for each; null for a group. */
+  checkPartners(told: Readonly<Record<string, string | null>>): Promise<StoreResult<'chat_partners'>> {
+    return this.link.store.chat_partners({ told });
   }
 }
 

@@ -5,6 +5,7 @@ const OPERATIONS = [
   'bindPushInstallation',
   // Reading
   'protectedAmong',
+  'checkPartners',
   'history',
   'incrementalHistory',
   'localHistory',

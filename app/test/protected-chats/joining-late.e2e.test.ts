@@ -33,6 +33,19 @@ test('who was away when a chat began finds everything that was written before', 
   expect(await boris.read(chatId)).toEqual(['один', 'два', 'три', 'четыре', 'всё вижу']);
 });
 
+test('somebody who opens a chat while the first device of the account is being registered can read it', async () => {
+  const chatId = await world.createGroup([anna, boris]);
+  const vera = world.install(await TestClient.register(world.service.origin, 'Вера'));
+  await anna.client.post(`/chats/${chatId}/participants`, { participantUserId: vera.userId });
+  let reading: Promise<unknown> | undefined;
+  vera.watch = (step) => {
+    if (step === 'POST /crypto/devices') reading ??= vera.transport.history(chatId).catch((error) => error);
+    return 'go on';
+  };
+  await vera.transport.registerFirstDevice();
+  expect(await reading).toHaveLength(0);
+});
+
 test('whoever comes later can open a chat that the other one had begun in vain', async () => {
   const emil = world.install(await TestClient.register(world.service.origin, 'Эмиль'));
   const participants = { participantUserId: emil.userId };
