@@ -34,7 +34,11 @@ export function accountRuntime(
 export function accountTransportServices(
   services: TransportServices,
   { fetch, isOnline, refresh }: Pick<AccountConnection, 'fetch' | 'isOnline' | 'refresh'>,
-  { endOfflineSession, partnerOf }: Pick<TransportServices, 'endOfflineSession' | 'partnerOf'> = {},
+  {
+    endOfflineSession,
+    partnerOf,
+    chatsToSetUp,
+  }: Pick<TransportServices, 'endOfflineSession' | 'partnerOf' | 'chatsToSetUp'> = {},
 ): TransportServices {
   // A prototype, not a copy: "locks" is read when it is needed.
   return Object.create(services, {
@@ -43,5 +47,6 @@ export function accountTransportServices(
     refreshToken: { value: refresh },
     endOfflineSession: { value: endOfflineSession },
     partnerOf: { value: partnerOf },
+    chatsToSetUp: { value: chatsToSetUp },
   });
 }

@@ -4,6 +4,8 @@ import type { DeviceLink } from './device-link';
 import type { Enrollment } from './groups/enrollment';
 import type { GroupLog } from './groups/group-log';
 import type { SelfGroup } from './groups/self-group';
+import type { History } from './history';
+import type { NewChats } from './new-chats';
 import { type OpenMatter, OrderlyGroups } from './orderly-groups';
 import { apiFailureStatus, errorText } from './transport-errors';
 
@@ -17,15 +19,21 @@ const WAITING_TEXTS = ['Группа ждёт', 'Одно из доверенн�
 
 /** After a long time away all groups may have changed. What else the account waits for shouldn't wait for all of them. */
 const MAX_ROUTINE_LOOKS = 20;
+/** Nor for all the channels of a new community. */
+const SETTING_UP_MS = 5_000;
 
 /** Keeps the groups of all chats fresh while the user does something else. */
 export class GroupUpkeep {
+  /** Up to where the chats were read that wait for somebody to let this device in. */
+  readonly #readOutside = new Map<string, string>();
+
   constructor(
     private readonly link: DeviceLink,
     private readonly log: GroupLog,
     private readonly selfGroup: SelfGroup,
     private readonly enrollment: Enrollment,
     private readonly attachments: Attachments,
+    private readonly histories: History,
   ) {}
 
   /**
@@ -36,7 +44,8 @@ export class GroupUpkeep {
     const waitingHere = await this.waitingHere();
     try {
       const { mark } = await this.link.request('GET', `/crypto/devices/${deviceId}/mark`);
-      return JSON.stringify([mark, ...waitingHere, ...(await this.filesLeft())]);
+      const { chatsToSetUp } = this.link.services;
+      return JSON.stringify([mark, chatsToSetUp?.mark, ...waitingHere, ...(await this.filesLeft())]);
     } catch (error) {
       if (!apiFailureStatus(error)) throw error;
       return undefined;
@@ -69,6 +78,8 @@ export class GroupUpkeep {
     let isComplete = true;
     for (const chat of chats) {
       const { chatId } = chat;
+      // What is wrong with it is seen when the group is looked through.
+      if (orderly.isNew(chat)) await this.meet(orderly, chat).catch(() => {});
       if (orderly.hasOnlyMessages(chat) && (await this.read(chat, pause))) orderly.passMessages(chat);
       const isWaitingHere = waitingHere.includes(chatId);
       const isUrgent = isWaitingHere || orderly.hasNews(chat);
@@ -98,7 +109,37 @@ export class GroupUpkeep {
       }
     }
     orderly.save();
-    return { waiting, isComplete };
+    const isAllSetUp = await this.setUpNewChats(orderly.newChats, chats, pause);
+    return { waiting, isComplete: isComplete && isAllSetUp };
+  }
+
+  /** Nobody can write in a channel before somebody who manages it has done so. Returns whether none is left for soon. */
+  private async setUpNewChats(
+    newChats: NewChats,
+    groups: readonly RecoveryChat[],
+    pause: () => Promise<unknown>,
+  ): Promise<boolean> {
+    const found = await this.link.services.chatsToSetUp?.read();
+    if (!found) return true;
+    const known = new Set(groups.map(({ chatId }) => chatId));
+    const { waiting, now } = newChats.inTurn(found.filter(({ chatId }) => !known.has(chatId)));
+    const begin = performance.now();
+    let tried = 0;
+    for (const chatId of now) {
+      if (tried > 0 && performance.now() - begin > SETTING_UP_MS) break;
+      await pause();
+      tried++;
+      try {
+        await this.link.withMetadataSnapshot(() => this.enrollment.setUp(chatId));
+        newChats.noteDone(chatId);
+      } catch (error) {
+        console.warn('[crypto] a chat could not be set up yet', chatId, error);
+        newChats.noteFailure(chatId, error);
+        // Whoever is at it goes on with the next one.
+        if (newChats.isLeftToOthers) break;
+      }
+    }
+    return tried === waiting.length;
   }
 
   private async forgetLeftGroups(chats: readonly RecoveryChat[]): Promise<void> {
@@ -137,20 +178,46 @@ export class GroupUpkeep {
     return here.groupId === groupId && here.sequence >= sequence;
   }
 
+  /** Somebody new may have written and gone again, and the list of chats is to show what they want. */
+  private async readOutside({ chatId, groupId, sequence }: RecoveryChat): Promise<void> {
+    // A new group may count its events anew.
+    const place = `${groupId}:${sequence}`;
+    if (this.#readOutside.get(chatId) === place) return;
+    await this.histories.importDeferredHistory(chatId);
+    this.#readOutside.set(chatId, place);
+  }
+
   /** Nobody in a damaged group: what is wrong with it is seen when it is looked through. */
   private async readMembers(chatId: string): Promise<string[]> {
     const members = await this.log.groups.committedMembers(chatId).catch(() => []);
     return members.map(({ deviceId }) => deviceId);
   }
 
+  private async isInside({ chatId, groupId }: RecoveryChat): Promise<boolean> {
+    return (await this.log.groups.localCheckpoint(chatId)).groupId === groupId;
+  }
+
+  private async meet(orderly: OrderlyGroups, chat: RecoveryChat): Promise<void> {
+    if (!(await this.isInside(chat))) return;
+    const state = await this.log.groups.groupState(chat.chatId);
+    const present = memberDevices(state);
+    orderly.meet(chat, !!state?.joinableDeviceIds?.some((id) => !present.has(id)));
+  }
+
   /** Returns whether it is in order now. */
-  private async maintainGroup({ chatId, groupId, hasWaitingDevices }: RecoveryChat): Promise<boolean> {
-    const isInside = (await this.log.groups.localCheckpoint(chatId)).groupId === groupId;
+  private async maintainGroup(chat: RecoveryChat): Promise<boolean> {
+    const { chatId, hasWaitingDevices } = chat;
+    const isInside = await this.isInside(chat);
     try {
       if (isInside) await this.log.membership.maintainGroupMaterial(chatId, hasWaitingDevices);
+      // Whoever is to let this device in may be gone: it waits no longer than it has to.
+      else {
+        await this.readOutside(chat).catch(() => {});
+        await this.log.welcomes.ensureCurrentAdmission(chatId).catch(() => {});
+      }
     } finally {
       // A member who wants to come back without having keys would keep all newcomers outside.
-      await this.enrollment.resumeEnrollment(chatId);
+      await this.enrollment.resumeEnrollment(chatId, 'routine');
     }
     return isInside && this.enrollment.isProtected(chatId);
   }

@@ -33,3 +33,19 @@ test('few members see to a change first, others for the next one, and each that 
   expect(first).toHaveLength(2);
   expect(await firstOf('Boris is to be let in')).not.toEqual(first);
 });
+
+test('who has just been let in helps only once nobody else is let in any more', async () => {
+  const members = deviceIds.slice(0, 32);
+  const groups = new OrderlyGroups(members[0]!, [], [], undefined);
+  expect(groups.isNew(chat)).toBe(true);
+  groups.meet(chat, true);
+  const isLeft = () => groups.isLeftToOthers(chat, async () => [...members]);
+  for (const next of deviceIds.slice(32, 40)) {
+    expect(await isLeft()).toBe(true);
+    vi.advanceTimersByTime(LOOK_MS);
+    members.push(next);
+  }
+  expect(await isLeft()).toBe(true);
+  vi.advanceTimersByTime(3 * LOOK_MS);
+  expect(await isLeft()).toBe(false);
+});

@@ -2,6 +2,7 @@ import { sha } from '@nadri/shared/e2ee/encoding';
 import { isPlainRecord, ownEntry } from '@nadri/shared/values';
 import { readStoredJson } from '../core/stored-json';
 import type { RecoveryChat } from './chat-records';
+import { NewChats } from './new-chats';
 
 interface OrderlyGroup {
   /** What the list of chats said of the group then. */
@@ -24,6 +25,8 @@ const SHORT_TRUST_MS = 50_000;
 const TURN_MS = 14_000;
 /** Most members of a large group are away: one in so many goes first. */
 const MEMBERS_FOR_EACH_FIRST = 32;
+/** In place of the mark of a group that this device has just come into. */
+const NOT_SEEN = 'not seen';
 
 /** What is still to be done in a group that is in order: renew the keys with which this device came, or let in another. */
 export type OpenMatter = 'first keys' | 'device outside';
@@ -34,7 +37,9 @@ const lineOf = ({ members, ...chat }: RecoveryChat) =>
 
 /** The groups of a device that were in order when it last looked them through. */
 export class OrderlyGroups {
+  readonly newChats: NewChats;
   private readonly groups = new Map<string, OrderlyGroup>();
+  private readonly met: Set<string>;
   private readonly key: string;
 
   /** After a start, those groups are known that have not changed since the last run. */
@@ -45,6 +50,8 @@ export class OrderlyGroups {
     chats: readonly RecoveryChat[],
     private readonly storage: Pick<Storage, 'getItem' | 'setItem'> | undefined,
   ) {
+    this.met = new Set(chats.map(({ chatId }) => chatId));
+    this.newChats = new NewChats(deviceId);
     this.key = `nadri:orderly-groups:v1:${deviceId}`;
     const lines = storage && readStoredJson(storage, this.key);
     if (!isPlainRecord(lines)) return;
@@ -52,6 +59,17 @@ export class OrderlyGroups {
       const isUnchanged = !!chat.upkeepMark && ownEntry(lines, chat.chatId) === lineOf(chat);
       if (isUnchanged) this.trust(chat, Math.random() * TRUST_MS);
     }
+  }
+
+  /** Whether the chat has come since the start, and this device has not been seen in its group before. */
+  isNew({ chatId, upkeepMark }: RecoveryChat): boolean {
+    return !!upkeepMark && !this.met.has(chatId);
+  }
+
+  /** Where many are let in one after another, whoever has let in this device goes on, and needs no help at once. */
+  meet(chat: RecoveryChat, areOthersOutside: boolean): void {
+    this.met.add(chat.chatId);
+    if (areOthersOutside) this.trust({ ...chat, upkeepMark: NOT_SEEN }, 0, true);
   }
 
   /** An idle application does this all the time: a group in which nothing has changed since is left alone. */
@@ -101,7 +119,8 @@ export class OrderlyGroups {
     const first = Number.parseInt((await sha(chat.chatId + chat.upkeepMark)).slice(0, 8), 16);
     const place = (ids.indexOf(this.deviceId) + ids.length - (first % ids.length)) % ids.length;
     const turn = place < ids.length / MEMBERS_FOR_EACH_FIRST ? 0 : place <= ids.length / 2 ? 1 : 2;
-    return performance.now() < known.task.since + turn * TURN_MS;
+    const before = upkeepMark === NOT_SEEN ? 1 : 0;
+    return performance.now() < known.task.since + (before + turn) * TURN_MS;
   }
 
   forget({ chatId }: RecoveryChat): void {

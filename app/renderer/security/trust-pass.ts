@@ -332,8 +332,11 @@ export class TrustPass {
     const { joined, waiting } = await transport.joinAvailableWelcomes();
     if (this.isOver) return false;
     if (joined.length) services.historyChanged();
+    const { historyRevision } = transport;
     const groups = await transport.maintainGroups(this.quiet);
     if (this.isOver) return false;
+    // What came while the application was closed: no event tells the list of chats.
+    if (transport.historyRevision !== historyRevision) services.historyChanged();
     this.showWaiting([...groups.waiting, ...waiting].map(({ message }) => message));
     await transport.resumeLostGroups().catch(() => {});
 

@@ -1,8 +1,10 @@
 import type { User } from '@nadri/api-client';
 import { AccountCalls } from '../calls/account-calls';
+import type { OutboxState } from '../chats/composer/outbox';
 import { type AccountChats, openChats } from '../chats/open-chats';
 import { SavedChats } from '../chats/saved-chats';
 import { Communities } from '../communities/communities';
+import { ManagedChats } from '../communities/managed-chats';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
 import { guardedLocalStorage } from '../core/guarded-storage';
@@ -71,11 +73,23 @@ export function openAccount(
   const runtime = accountRuntime(platform, services);
   const { offline } = platform;
   const signals: PageSignals = { ...pageSignals, isOnline: services.isOnline };
+  const managedChats = new ManagedChats({
+    communitiesApi: services.communitiesApi,
+    realtime,
+    communities: () => communities.state.getState().communities,
+    newGroupIds() {
+      const { chats: listed, chatCryptoModes } = chats.list.state.getState();
+      const isNew = (id: string) => chatCryptoModes[id] === 'e2ee_enrolling';
+      return listed.filter(({ id, type }) => type === 'group' && isNew(id)).map(({ id }) => id);
+    },
+    isMessengerChat: (chatId) => navigation.knowsChat(chatId),
+  });
   const transportServices = accountTransportServices(pageServices, services, {
     endOfflineSession(id) {
       if (offline?.offlineAccountUserId() === id) offline.endOfflineSession();
     },
-    partnerOf: (chatId) => chats.list.partnerOf(chatId),
+    partnerOf: (...asked) => chats.list.partnerOf(...asked),
+    chatsToSetUp: managedChats,
   });
   const protectedChats = createProtectedChats(
     () => new CryptoTransport(runtime, userId, baseUrl, transportServices),
@@ -144,11 +158,18 @@ export function openAccount(
     opensChannelByItself: () => navigation.state.getState().layout !== 'phone',
     onOpenCommunityGone: navigation.leaveCommunities,
     onChatsLeft: (chatIds) => void protectedChats.noteLeft(chatIds).catch(() => {}),
+    admitBeforeLeaving: protectedChats.admitBeforeLeaving,
+    allSent: async () => {},
   });
   const relationships = new Relationships({
     chatsApi,
     usersApi,
     refreshChats: () => chats.list.refresh(),
+  });
+  const refusals = ({ items }: OutboxState) =>
+    items.filter(({ failureCode }) => failureCode === 'SEND_FORBIDDEN').length;
+  chats.outbox.state.subscribe((state, before) => {
+    if (refusals(state) > refusals(before)) relationships.refreshShown();
   });
   const invitation = new Invitation({ communitiesApi, navigation });
   const links = new Links({
@@ -209,9 +230,12 @@ export function openAccount(
     relationships,
     chats,
     security.trust,
+    // A chat that stopped at somebody's new keys goes on once they are confirmed, perhaps on another device.
+    { start: () => security.onContactsChanged(chats.refreshShown) },
     attachments,
     navigation,
     communities,
+    managedChats,
     place,
     links,
     calls,

@@ -1,12 +1,14 @@
 import {
   ChatWaitingError,
   DirectEnrollmentPending,
+  recipientAdmissionWaiting,
   thisDeviceWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import type { StoreResult } from '@nadri/shared/e2ee/store/store-operations';
 import { chatPath, memberDevices } from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import { runInOrder } from '../queues';
+import { cancelledText } from './conflicts';
 import type { GroupLog } from './group-log';
 import { hasMembershipPolicy } from './group-policy';
 import type { MessageData, MessageDetails } from './sending';
@@ -25,8 +27,14 @@ export interface DirectEnrollment {
   legacy: boolean;
 }
 
-/** To keep the chat in order, to send the first message if it still waits, or because another send follows. */
-type EnrollmentPurpose = 'upkeep' | 'first message' | 'send';
+/**
+ * To keep the chat in order, also while nobody has it open, to send the first message if it still waits, or because another
+ * send follows.
+ */
+type EnrollmentPurpose = 'upkeep' | 'routine' | 'first message' | 'send';
+
+/** Setting up a chat of so many takes a while. */
+const MANY_PARTICIPANTS = 16;
 
 type InitialSend = NonNullable<StoreResult<'get_initial_send'>['initial']>;
 
@@ -51,7 +59,7 @@ export class Enrollment {
   private async begin(
     participantUserId: string,
     textSource: string,
-    { contentFormat = 'plain', messageData, messageId }: Omit<MessageDetails, 'draftVersion'>,
+    { contentFormat = 'plain', messageData, messageId, isWanted }: Omit<MessageDetails, 'draftVersion'>,
   ): Promise<DirectEnrollment> {
     const { id } = await this.link.identity();
     const registration = this.log.rosters.registerFirstDevice();
@@ -65,23 +73,25 @@ export class Enrollment {
       registration,
     ]);
     const { chatId, cryptoMode } = enrollment;
-    const partner = this.link.partnerOf(chatId) ?? participantUserId;
+    const partner = (await this.link.partnerOf(chatId)) ?? participantUserId;
     if (partner !== participantUserId) throw new Error('SECURITY_CHAT_ROSTER');
-    if (cryptoMode === 'legacy_plain') return { ...enrollment, legacy: true };
+    if (cryptoMode === 'legacy_plain') {
+      // The user has compared codes to be sure that nobody else reads what they write to them.
+      const { revision } = await this.log.rosters.contactView(participantUserId);
+      if (revision) throw new Error('SECURITY_E2EE_DOWNGRADE');
+      return { ...enrollment, legacy: true };
+    }
     this.askAhead(chatId);
-    await this.bindPartner(chatId, participantUserId);
-    await this.link.store.save_initial_send({
-      chatId,
-      textSource,
-      contentFormat,
-      messageData: await this.log.sending.previewData(textSource, contentFormat, messageData),
-      messageId,
-    });
+    await this.assertNobodyElse(chatId, participantUserId);
+    const data = await this.log.sending.previewData(textSource, contentFormat, messageData);
+    if (isWanted?.() === false) throw new Error(cancelledText);
+    const message = { textSource, contentFormat, messageData: data, messageId };
+    await this.link.store.save_initial_send({ chatId, partnerId: participantUserId, ...message });
     try {
       await this.inOrder(chatId, async () => {
         // Another enrolment of the chat may have had its turn since.
         if ((await this.log.groups.localCheckpoint(chatId)).groupId) this.link.forgetAnswers();
-        await this.resumeEnrollmentUnlocked(chatId, 'upkeep');
+        await this.resumeEnrollmentUnlocked(chatId, 'upkeep', isWanted);
       });
     } catch (error) {
       throw new DirectEnrollmentPending(chatId, error);
@@ -97,17 +107,13 @@ export class Enrollment {
   }
 
   /** Refuses the chat of anybody else, before the message is stored as one for that chat. */
-  private async bindPartner(chatId: string, partnerId: string): Promise<void> {
+  private async assertNobodyElse(chatId: string, partnerId: string): Promise<void> {
     const { groups, rosters } = this.log;
     const participants = await rosters.chatRosters(chatId);
     const known = [this.link.userId, partnerId];
     if (participants.some(({ userId }) => !known.includes(userId))) throw new Error('SECURITY_CHAT_ROSTER');
-    if (this.link.partnerOf(chatId)) return;
-    if (!(await groups.localCheckpoint(chatId)).groupId) {
-      this.link.coordination.partners.set(`${this.link.userId}:${chatId}`, partnerId);
-      return;
-    }
-    // One that is known without a partner may be a group, which others can join, and whose members the service can hide.
+    if (!(await groups.localCheckpoint(chatId)).groupId) return;
+    // The service can hide the members of a group.
     for (const roster of participants) await rosters.checkRoster(roster);
     const devices = new Set(participants.flatMap((roster) => roster.devices.map(({ id }) => id)));
     const members = await groups.committedMembers(chatId);
@@ -120,6 +126,13 @@ export class Enrollment {
     await this.inOrder(chatId, () => this.resumeEnrollmentUnlocked(chatId, purpose));
   }
 
+  /** Sets up a chat that nobody has opened yet, if that is for this user to do. */
+  async setUp(chatId: string): Promise<void> {
+    const chat = await this.chat(chatId);
+    if (chat.cryptoMode === 'e2ee_enrolling' && this.mayInitiate(chat))
+      await this.resumeEnrollment(chatId, 'routine');
+  }
+
   private async firstMessage(chatId: string) {
     // On a fresh installation this makes the store of the account.
     await this.link.identity();
@@ -128,29 +141,33 @@ export class Enrollment {
 
   /**
    * Only members can let others in, and this user may be the last one. Resolves with whether the group goes on for those who
-   * stay.
+   * stay; with an heir, whether they are in it.
    */
-  async admitBeforeLeaving(chatId: string): Promise<boolean> {
+  async admitBeforeLeaving(chatId: string, heirId?: string): Promise<boolean> {
     await this.log.commits.deliverPendingCommit(chatId);
-    if (await this.goesOnWithoutUser(chatId)) return true;
+    if (await this.goesOnWithoutUser(chatId, heirId)) return true;
     await this.resumeEnrollment(chatId).catch((error) => {
       console.warn('[crypto] nobody could be let into a group before its last member leaves', chatId, error);
     });
-    return this.goesOnWithoutUser(chatId);
+    return this.goesOnWithoutUser(chatId, heirId);
   }
 
   /** The user has left these chats, and may come back. */
   async noteLeft(chatIds: readonly string[]): Promise<void> {
     // The service names the chats of a community, and nobody leaves a chat of two.
-    const left = chatIds.filter((chatId) => !this.link.partnerOf(chatId));
+    const partners = await Promise.all(chatIds.map((chatId) => this.link.partnerOf(chatId)));
+    const left = chatIds.filter((_, index) => !partners[index]);
     await this.link.store.chats_left({ chatIds: left, now: this.link.now() });
   }
 
-  private async goesOnWithoutUser(chatId: string): Promise<boolean> {
+  private async goesOnWithoutUser(chatId: string, heirId?: string): Promise<boolean> {
     const rosters = await this.log.rosters.chatRosters(chatId);
     const state = await this.log.groups.groupState(chatId);
-    const isAlone = !rosters.some(({ userId, canRead }) => canRead && userId !== this.link.userId);
-    return isAlone || !state || this.log.membership.isSomebodyInside({ state, rosters });
+    if (!state) return true;
+    const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
+    if (!heirId && others.length === 0) return true;
+    const concerned = heirId ? others.filter(({ userId }) => userId === heirId) : others;
+    return this.log.membership.isSomebodyInside({ state, rosters: concerned });
   }
 
   private inOrder<T>(chatId: string, step: () => Promise<T>): Promise<T> {
@@ -173,7 +190,11 @@ export class Enrollment {
     });
   }
 
-  private resumeEnrollmentUnlocked(chatId: string, purpose: EnrollmentPurpose): Promise<void> {
+  private resumeEnrollmentUnlocked(
+    chatId: string,
+    purpose: EnrollmentPurpose,
+    isWanted?: () => boolean,
+  ): Promise<void> {
     return this.link.withinSnapshot(async () => {
       const initial = await this.firstMessage(chatId);
       if (purpose === 'first message' && !initial) return;
@@ -186,22 +207,29 @@ export class Enrollment {
         if (purpose !== 'first message') await this.maintain(chatId);
         // Who may read the chat is asked anew for each message.
         this.link.forgetAnswers();
-      } else if (!(await this.protect(chatId, chat))) return;
-      if (initial) await this.sendFirst(chatId, initial);
+      } else if (!(await this.protect(chatId, chat, purpose))) {
+        if (purpose === 'send') throw new ChatWaitingError(recipientAdmissionWaiting);
+        return;
+      }
+      if (initial) await this.sendFirst(chatId, initial, isWanted);
     });
   }
 
   /** Returns whether the chat is protected now. */
-  private async protect(chatId: string, chat: EnrollingChat): Promise<boolean> {
+  private async protect(chatId: string, chat: EnrollingChat, purpose: EnrollmentPurpose): Promise<boolean> {
     // The account's first device may have signed in this moment.
     await this.log.rosters.registerFirstDevice();
-    return (await this.finishReadyEnrollment(chatId)) || (await this.initiate(chatId, chat));
+    const joined = await this.log.welcomes.joinWelcomes(chatId);
+    // Whoever has just let this device in goes on with the others.
+    if (purpose === 'routine' && joined.length) return false;
+    return (await this.finishJoined(chatId)) || (await this.initiate(chatId, chat));
   }
 
-  private async sendFirst(chatId: string, initial: InitialSend): Promise<void> {
+  private async sendFirst(chatId: string, initial: InitialSend, isWanted?: () => boolean): Promise<void> {
     const { messageId, textSource, contentFormat } = initial;
     const messageData = initial.messageData as MessageData | undefined;
-    await this.log.sending.sendWithMetadata(chatId, textSource, { contentFormat, messageId, messageData });
+    const details = { contentFormat, messageId, messageData, isWanted };
+    await this.log.sending.sendWithMetadata(chatId, textSource, details);
     await this.link.store.clear_initial_send({ chatId, messageId });
   }
 
@@ -223,15 +251,25 @@ export class Enrollment {
     await this.log.membership.reconcileMembership(chatId);
   }
 
+  private mayInitiate({ canInitiateEnrollment, ownerId }: EnrollingChat): boolean {
+    return canInitiateEnrollment ?? ownerId === this.link.userId;
+  }
+
   /** False when that is for somebody else to do. */
   private async initiate(chatId: string, chat: EnrollingChat): Promise<boolean> {
-    if (!(chat.canInitiateEnrollment ?? chat.ownerId === this.link.userId)) return false;
+    if (!this.mayInitiate(chat)) return false;
     if (chat.type !== 'group') await this.log.keyPackages.ensureKeyPackage();
     // A claim keeps all others out for minutes: none is made for a chat whose members can't be let in yet.
-    await this.log.policy.completeRosters(chatId);
-    await this.link.signedRequest('POST', `${chatPath(chatId)}/enrollment/claim`, {});
-    this.log.groups.askAhead(chatId);
-    await this.completeClaimedEnrollment(chatId);
+    const participants = await this.log.policy.completeRosters(chatId);
+    const found = async () => {
+      await this.link.signedRequest('POST', `${chatPath(chatId)}/enrollment/claim`, {});
+      this.log.groups.askAhead(chatId);
+      await this.completeClaimedEnrollment(chatId);
+    };
+    // Who has keys left is decisive as a group begins. Side by side, several would count on the same ones.
+    const { enrollment } = this.link.coordination;
+    if (participants.length < MANY_PARTICIPANTS) await found();
+    else await runInOrder(enrollment, `${this.link.userId}:large`, found);
     return true;
   }
 
@@ -247,6 +285,8 @@ export class Enrollment {
       // Another device was first, and has let this one in since the welcomes were read.
       if (await this.finishReadyEnrollment(chatId)) return;
       if (local.sequence) throw new Error('SECURITY_MLS_GROUP_MISMATCH');
+      // It counts as a member, but whoever let it in may be gone before the welcome.
+      await this.log.welcomes.ensureCurrentAdmission(chatId);
       throw new ChatWaitingError(thisDeviceWaiting);
     }
     if (!state) {
@@ -285,6 +325,10 @@ export class Enrollment {
   /** A device that is in the group already can complete what another one began. */
   private async finishReadyEnrollment(chatId: string): Promise<boolean> {
     await this.log.welcomes.joinWelcomes(chatId);
+    return this.finishJoined(chatId);
+  }
+
+  private async finishJoined(chatId: string): Promise<boolean> {
     if (!(await this.log.groups.localCheckpoint(chatId)).groupId) return false;
     await this.log.policy.enableReadyMembership(chatId);
     const state = await this.log.groups.groupState(chatId);
