@@ -1,4 +1,5 @@
 import type { Community, CommunityCategory, CommunityChannel, CommunityLayout } from '@nadri/api-client';
+import { searchForm } from '@nadri/shared/search-form';
 
 export type Placement = 'before' | 'after';
 
@@ -51,11 +52,11 @@ export function groupChannels(
       channels: channelsIn(others, id),
     })),
   ];
-  const wanted = query.trim().toLocaleLowerCase('ru');
+  const wanted = searchForm(query.trim());
   const matching = wanted
     ? groups.map((group) => ({
         ...group,
-        channels: group.channels.filter(({ name }) => name.toLocaleLowerCase('ru').includes(wanted)),
+        channels: group.channels.filter(({ name }) => searchForm(name).includes(wanted)),
       }))
     : groups;
   return matching.filter(({ kind, channels }) => channels.length > 0 || (kind === 'category' && !wanted));

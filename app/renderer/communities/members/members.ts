@@ -1,4 +1,5 @@
 import type { Community, CommunityMember, CommunityRole } from '@nadri/api-client';
+import { searchForm } from '@nadri/shared/search-form';
 import { formatLastSeen } from '../../content/moment-texts';
 import { absoluteApiUrl } from '../../core/service-url';
 
@@ -102,10 +103,10 @@ export function searchMembers(
   members: readonly CommunityMember[],
   query: string,
 ): readonly CommunityMember[] {
-  const wanted = query.trim().toLocaleLowerCase('ru');
+  const wanted = searchForm(query.trim());
   if (!wanted) return members;
   return members.filter(({ displayName, globalDisplayName }) =>
-    `${displayName} ${globalDisplayName}`.toLocaleLowerCase('ru').includes(wanted),
+    searchForm(`${displayName} ${globalDisplayName}`).includes(wanted),
   );
 }
 
