@@ -91,7 +91,7 @@ export class CommunityMutes implements AccountPart {
 
   /** After a change of the community's own setting, or of a channel's. */
   changed(communityId: string, channelId = communityId): Promise<void> {
-    this.know(communityId, channelId, undefined);
+    this.outdate(communityId, channelId);
     return this.load(communityId);
   }
 
@@ -100,10 +100,9 @@ export class CommunityMutes implements AccountPart {
   }
 
   /** In a copy, since a reading under way may still put the old setting into its own. */
-  private know(communityId: string, id: string, end: number | undefined): void {
+  private outdate(communityId: string, id: string): void {
     const ends = new Map(this.known.get(communityId));
-    if (end === undefined) ends.delete(id);
-    else ends.set(id, end);
+    ends.delete(id);
     this.known.set(communityId, ends);
   }
 
@@ -150,8 +149,8 @@ export class CommunityMutes implements AccountPart {
       muteIndefinitely: !isMuted,
     });
     const end = isMuted ? 0 : Number.POSITIVE_INFINITY;
-    this.know(communityId, communityId, end);
     this.show(communityId, new Map(this.shown.get(communityId)).set(communityId, end));
-    await this.load(communityId);
+    // Another device may have changed it again before this answer came.
+    await this.changed(communityId);
   }
 }

@@ -188,7 +188,7 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
           }
         >
           {/* The rows' parent has to be what scrolls: only the rows in view exist. */}
-          <div ref={list} className={styles.scroller}>
+          <div ref={list} className={styles.scroller} hidden={rows.length === 0}>
             <Virtualizer data={rows} itemSize={46}>
               {(row) =>
                 'title' in row ? (
