@@ -103,6 +103,7 @@ let communities: Communities;
 let stop: () => void;
 const onOpenCommunityGone = vi.fn();
 const onChatsLeft = vi.fn();
+let allSent: (chatIds: readonly string[]) => Promise<void>;
 
 function start(): void {
   communities = new Communities({
@@ -115,6 +116,8 @@ function start(): void {
     opensChannelByItself: () => true,
     onOpenCommunityGone,
     onChatsLeft,
+    admitBeforeLeaving: async () => true,
+    allSent: (chatIds) => allSent(chatIds),
   });
   stop = communities.start();
 }
@@ -122,6 +125,7 @@ function start(): void {
 beforeEach(async () => {
   vi.useFakeTimers();
   onOpenCommunityGone.mockClear();
+  allSent = async () => {};
   service = new FakeService();
   start();
   await settle();
@@ -134,6 +138,7 @@ afterEach(() => {
 
 const settle = () => vi.advanceTimersByTimeAsync(0);
 const state = () => communities.state.getState();
+const leave = () => communities.leaveCommunity('club', () => {});
 const order = () =>
   state()
     .records['club']?.channels.toSorted((one, other) => one.position - other.position)
@@ -276,7 +281,8 @@ it('opens another channel when the open one is gone, and leaves a deleted commun
 
 it('goes on to the next community when the user leaves one', async () => {
   const answer = service.hold('leaveCommunity');
-  const left = communities.leaveCommunity('club');
+  const left = leave();
+  await settle();
   service.stored = [community('city', 'square')];
   service.emit('community:removed', { communityId: 'club' });
   answer();
@@ -285,6 +291,52 @@ it('goes on to the next community when the user leaves one', async () => {
   expect(onChatsLeft).toHaveBeenCalledWith(['chat-general', 'chat-photos']);
   expect(onOpenCommunityGone).not.toHaveBeenCalled();
   expect(state().selectedCommunityId).toBe('city');
+});
+
+it('counts no ordinary group as left that the service names as a channel', async () => {
+  service.stored = [community('club', 'general', 'boris')];
+  communities.reload();
+  await settle();
+  await leave();
+  expect(onChatsLeft).toHaveBeenLastCalledWith(['chat-general']);
+});
+
+it('says that it sends the last messages before it leaves', async () => {
+  const tell = vi.fn();
+  let send = () => {};
+  const sent = new Promise<void>((resolve) => {
+    send = resolve;
+  });
+  allSent = (chatIds) => (chatIds.includes('chat-photos') ? sent : Promise.resolve());
+  const left = communities.leaveCommunity('club', tell);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(tell).toHaveBeenCalledOnce();
+  expect(service.requests).not.toContain('leaveCommunity');
+  send();
+  await left;
+  expect(service.requests).toContain('leaveCommunity');
+});
+
+it('leaves without the last messages only when it is asked again', async () => {
+  allSent = () => new Promise(() => {});
+  const refused = expect(leave()).rejects.toThrow(/ещё не отправлены/);
+  await vi.advanceTimersByTimeAsync(60_000);
+  await refused;
+  expect(service.requests).not.toContain('leaveCommunity');
+  await leave();
+  expect(service.requests).toContain('leaveCommunity');
+});
+
+it('tells of a failure as soon as the user is back in its community, and only then', () => {
+  const error = () => state().actionError?.title;
+  communities.open('city');
+  communities.fail('club', 'Изменения не сохранены', new Error('x'));
+  expect(error()).toBeUndefined();
+  communities.open('club');
+  expect(error()).toBe('Изменения не сохранены');
+  communities.open('city');
+  communities.open('club');
+  expect(error()).toBeUndefined();
 });
 
 it('keeps the error of a community when the list loads', async () => {
@@ -441,6 +493,20 @@ it('shows a mute until its end although the clock is wrong at first and set righ
   vi.setSystemTime(now + 2 * 60_000);
   await vi.advanceTimersByTimeAsync(15 * 60_000);
   expect(isMuted()).toBe(false);
+});
+
+it('shows no mute that another device has ended before the answer to the own click', async () => {
+  const answer = service.hold('updateNotificationSettings');
+  const click = communities.toggleMuted('club');
+  // On the phone, the user thinks better of it.
+  for (const mutedUntil of [new Date(Date.now() + 60_000).toISOString(), null]) {
+    service.mutedUntil = mutedUntil;
+    service.emit('community:notification-settings:updated', { communityId: 'club' });
+    await settle();
+  }
+  answer();
+  await click;
+  expect(communities.mutes.state.getState()['club']?.community).toBe(false);
 });
 
 it('says so when a community could not be muted', async () => {

@@ -24,6 +24,8 @@ import {
   withChannelMoved,
 } from './channel-order';
 import { CommunityMutes } from './community-mutes';
+import { HandOver } from './hand-over';
+import { type Farewell, LastWords } from './last-words';
 import { PendingChannelCreations } from './pending-channel-creations';
 import { UnsureCreations } from './unsure-creations';
 import { VoicePresence, type VoicePresenceServices } from './voice-presence';
@@ -68,6 +70,10 @@ export interface CommunitiesServices {
   onOpenCommunityGone(): void;
   /** The user has left these chats by leaving or deleting their community. */
   onChatsLeft(chatIds: readonly string[]): void;
+  /** Lets others into the chat, and resolves with whether this one is inside; also when the chat has no members yet. */
+  admitBeforeLeaving(chatId: string, userId: string): Promise<boolean>;
+  /** Resolves once nothing that the user has written in these chats waits to be sent. */
+  allSent(chatIds: readonly string[]): Promise<void>;
 }
 
 const EMPTY: CommunitiesState = {
@@ -128,6 +134,10 @@ export class Communities implements AccountPart {
   private readonly pendingCreations: PendingChannelCreations;
   private readonly unsureCreations = new UnsureCreations();
   private readonly leaving = new Set<string>();
+  /** Failures that came while another community was open. */
+  private readonly untold = new Map<string, NonNullable<CommunitiesState['actionError']>>();
+  private readonly lastWords: LastWords;
+  private readonly handOver: HandOver;
   private lastPinChange: Promise<void> = Promise.resolve();
   private readonly members: ChannelMembers;
   private pause: ReturnType<typeof setTimeout> | null = null;
@@ -149,6 +159,8 @@ export class Communities implements AccountPart {
       setError: (error) => this.setLoadError('members', error),
     });
     this.pendingCreations = new PendingChannelCreations(services.storage, services.userId);
+    this.lastWords = new LastWords(services.allSent);
+    this.handOver = new HandOver(services, this.lastWords);
   }
 
   start(): () => void {
@@ -173,13 +185,17 @@ export class Communities implements AccountPart {
       },
       'presence:user_online': ({ userId: id }) => this.members.setOnline(id, true),
       'presence:user_offline': ({ userId: id }) => this.members.setOnline(id, false),
-      // The service doesn't repeat what it reported during an outage.
-      'realtime:ready': () => this.othersChanged(),
+      'realtime:ready': () => {
+        // The service doesn't repeat what it reported during an outage.
+        this.othersChanged();
+        void this.handOver.tidyUp();
+      },
     });
     // An error from before would hide that everything is being loaded now.
     this.loadErrors = NO_ERRORS;
     this.state.setState({ loadError: null });
     this.reload();
+    void this.handOver.tidyUp();
     return () => {
       unsubscribe();
       for (const stop of stops) stop();
@@ -324,6 +340,7 @@ export class Communities implements AccountPart {
     this.changed(communityId);
     this.mutes.drop(communityId);
     this.dueRecords.delete(communityId);
+    this.untold.delete(communityId);
     this.state.setState((state) => ({
       communities: state.communities.filter(({ id }) => id !== communityId),
       records: without(state.records, communityId),
@@ -342,8 +359,9 @@ export class Communities implements AccountPart {
     const change = {
       selectedCommunityId: communityId,
       loadError: this.loadErrors.list,
-      actionError: null,
+      actionError: this.untold.get(communityId ?? '') ?? null,
     };
+    this.untold.delete(communityId ?? '');
     if (!communityId) {
       this.state.setState(change);
       return;
@@ -520,11 +538,11 @@ export class Communities implements AccountPart {
     this.changes.set(communityId, (this.changes.get(communityId) ?? 0) + 1);
   }
 
-  /** Shows it over the channels, unless another community is open by then. */
+  /** Shows it over the channels of the community, once that is open. */
   fail(communityId: string, title: string, error: unknown): void {
-    if (this.state.getState().selectedCommunityId === communityId) {
-      this.state.setState({ actionError: { title, reason: userErrorMessage(error) } });
-    }
+    const actionError = { title, reason: userErrorMessage(error) };
+    if (this.state.getState().selectedCommunityId === communityId) this.state.setState({ actionError });
+    else this.untold.set(communityId, actionError);
   }
 
   readonly dismissError = (): void => this.state.setState({ actionError: null });
@@ -545,8 +563,14 @@ export class Communities implements AccountPart {
     return id;
   }
 
-  async leaveCommunity(communityId: string): Promise<void> {
+  async leaveCommunity(communityId: string, tell: Farewell['tell']): Promise<void> {
+    const channels = this.state.getState().records[communityId]?.channels ?? [];
+    await this.lastWords.sent(communityId, channels, tell);
     await this.end(communityId, () => this.api.leaveCommunity(communityId));
+  }
+
+  transferOwnership(community: Community, heirId: string, farewell: Farewell): Promise<void> {
+    return this.handOver.run(community, heirId, farewell);
   }
 
   async deleteCommunity(communityId: string, typedName: string): Promise<void> {
@@ -557,9 +581,11 @@ export class Communities implements AccountPart {
   private async end(communityId: string, request: () => Promise<unknown>): Promise<void> {
     this.leaving.add(communityId);
     const channels = this.state.getState().records[communityId]?.channels ?? [];
+    // The service names them: an ordinary group must not count as left because it is among them.
+    const chatIds = channels.map(({ chatId }) => chatId).filter((id) => !this.services.isMessengerChat(id));
     try {
       await request();
-      this.services.onChatsLeft(channels.map(({ chatId }) => chatId));
+      this.services.onChatsLeft(chatIds);
       this.drop(communityId);
       await this.list.run();
     } finally {

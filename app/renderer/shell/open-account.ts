@@ -159,7 +159,7 @@ export function openAccount(
     onOpenCommunityGone: navigation.leaveCommunities,
     onChatsLeft: (chatIds) => void protectedChats.noteLeft(chatIds).catch(() => {}),
     admitBeforeLeaving: protectedChats.admitBeforeLeaving,
-    allSent: async () => {},
+    allSent: (chatIds) => chats.allSent(chatIds),
   });
   const relationships = new Relationships({
     chatsApi,

@@ -1,10 +1,11 @@
 import { LogOut, Trash2 } from 'lucide-react';
-import { type ComponentType, useEffect } from 'react';
+import { type ComponentType, useEffect, useState } from 'react';
 import { ConfirmDialog } from '../../ui/alert-dialog';
 import { openCommunityOf } from '../communities';
 import { useCommunities, useCommunitiesState } from '../communities-context';
 import type { CommunityDialog, CommunityDialogProps } from '../community-dialog';
 import { MembersDialog } from '../members/members-dialog';
+import styles from './administration.module.css';
 import { CategoryDialog } from './category-dialog';
 import { ChannelDialog, NewChannelDialog, RenameChannelDialog } from './channel-dialogs';
 import { CreateCommunityDialog } from './create-community-dialog';
@@ -59,6 +60,8 @@ function Gone({ onClose }: { onClose: () => void }) {
 
 function LeaveDialog({ community, onClose }: CommunityDialogProps<'leave'>) {
   const communities = useCommunities();
+  const [waitsFor, setWaitsFor] = useState('');
+  const leave = () => communities.leaveCommunity(community.id, setWaitsFor).finally(() => setWaitsFor(''));
   return (
     <ConfirmDialog
       open
@@ -66,10 +69,11 @@ function LeaveDialog({ community, onClose }: CommunityDialogProps<'leave'>) {
       icon={<LogOut size={20} />}
       title="Покинуть сообщество?"
       confirmLabel="Покинуть сообщество"
-      onConfirm={() => communities.leaveCommunity(community.id)}
+      onConfirm={leave}
       onClose={onClose}
     >
       Вы потеряете доступ ко всем каналам, но сможете вступить снова по действующему приглашению.
+      {waitsFor && <output className={styles.waiting}>{waitsFor}</output>}
     </ConfirmDialog>
   );
 }

@@ -1,6 +1,6 @@
 import type { Community, CommunityMember } from '@nadri/api-client';
 import { type FormEvent, useState } from 'react';
-import { useAction } from '../../core/forms/use-action';
+import { useIsLeft } from '../../core/forms/use-is-left';
 import { serverNow } from '../../core/server-clock';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dialog';
@@ -9,6 +9,7 @@ import { Notice } from '../../ui/notice';
 import { Select } from '../../ui/select';
 import { TextArea } from '../../ui/text-area';
 import styles from '../administration/administration.module.css';
+import { useSaving } from '../administration/use-saving';
 import { useCommunities } from '../communities-context';
 import { isNameTyped } from '../community-texts';
 
@@ -46,14 +47,21 @@ export function ModerationDialog({ community, moderation, onClose }: ModerationD
   const [reason, setReason] = useState('');
   const [duration, setDuration] = useState<(typeof banDurations)[number]['value']>('permanent');
   const [typed, setTyped] = useState('');
-  const { busy, error, run } = useAction();
+  const { busy, error, run } = useSaving(community.id);
+  const isLeft = useIsLeft();
+  const [waitsFor, setWaitsFor] = useState('');
   const isTransfer = action === 'transfer';
   const isTyped = isNameTyped(typed, community.name);
 
   const request = () => {
     const written = reason.trim() || null;
     if (action === 'kick') return api.kickMember(community.id, userId, written);
-    if (isTransfer) return api.transferOwnership(community.id, userId, community.name);
+    if (isTransfer) {
+      return communities.transferOwnership(community, userId, {
+        tell: setWaitsFor,
+        isWanted: () => !isLeft(),
+      });
+    }
     const ms = banDurations.find(({ value }) => value === duration)?.ms;
     // By the service's clock: with one that is behind, the ban would be over already.
     const expiresAt = ms ? new Date(serverNow() + ms).toISOString() : null;
@@ -97,6 +105,7 @@ export function ModerationDialog({ community, moderation, onClose }: ModerationD
               onChange={(event) => setTyped(event.target.value)}
             />
           )}
+          {busy && waitsFor && <output className={styles.note}>{waitsFor}</output>}
           {error && <Notice tone="error" title={error} />}
           <DialogFooter>
             <Button

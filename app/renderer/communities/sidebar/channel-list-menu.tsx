@@ -87,8 +87,9 @@ function ChannelItems({
       void communities.moveChannel(community.id, channelId, { categoryId: group.categoryId, beside });
     }
   };
-  const above = group.channels[index - 1]?.id;
-  const below = group.channels[index + 1]?.id;
+  const isMovable = isPinned || community.currentMember.effectivePermissions.includes('MANAGE_CHANNELS');
+  const above = isMovable ? group.channels[index - 1]?.id : undefined;
+  const below = isMovable ? group.channels[index + 1]?.id : undefined;
   const link = `${PUBLIC_WEB_ORIGIN}/communities/${channel.communityId}/channels/${channel.id}`;
   return (
     <>

@@ -9,4 +9,6 @@ export const quietPage = {
   opensChannelByItself: () => true,
   onOpenCommunityGone() {},
   onChatsLeft() {},
+  admitBeforeLeaving: async () => true,
+  allSent: async () => {},
 } satisfies Partial<CommunitiesServices>;

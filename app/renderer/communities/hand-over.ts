@@ -1,0 +1,216 @@
+import {
+  ApiError,
+  type CommunitiesClient,
+  type Community,
+  type CommunityChannel,
+  type PermissionOverride,
+} from '@nadri/api-client';
+import { LimitedRequests } from '../content/limited-requests';
+import { readStoredJson } from '../core/stored-json';
+import { within } from '../core/time-limit';
+import { UserError } from '../core/user-error';
+import { type Farewell, type LastWords, Warnings } from './last-words';
+
+export interface HandOverServices {
+  readonly userId: string;
+  readonly communitiesApi: CommunitiesClient;
+  readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+  /** Lets others into the chat, and resolves with whether this one is inside; also when the chat has no members yet. */
+  admitBeforeLeaving(chatId: string, userId: string): Promise<boolean>;
+}
+
+/** The heir sees a channel before the community is theirs. */
+interface Loan {
+  readonly communityId: string;
+  readonly channelId: string;
+  readonly heirId: string;
+  /** The heir's own rule forbade it before. */
+  readonly wasDenied: boolean;
+}
+
+const REQUESTS_AT_ONCE = 4;
+/** Others are let in within seconds, if they can be. */
+const LONGEST_ADMISSION_MS = 20_000;
+/** For a user who wants to hand over although some channels will be closed. */
+const LONGEST_PREPARATION_MS = 30_000;
+
+type Rights = Pick<PermissionOverride, 'allow' | 'deny'>;
+
+const VIEW = 'VIEW_CHANNEL';
+const without = (permissions: Rights['allow']) => permissions.filter((one) => one !== VIEW);
+const isRefusal = (error: unknown) => error instanceof ApiError && [400, 403, 404].includes(error.status);
+
+const cancelledText = 'Окно было закрыто раньше, чем всё было готово. Владелец сообщества остался прежним.';
+
+const closedText = (name: string) =>
+  `Новый владелец пока не может писать в закрытом канале «${name}», а подключить его туда после передачи будет некому. Подождите, пока он откроет Nadri, и попробуйте снова. Чтобы всё равно передать владение, нажмите кнопку ещё раз.`;
+
+/**
+ * The new owner will see every channel, but only members of its group can let them into its chat. Where the old owner is
+ * the only one, nobody could any more. So the new owner comes in first, and for that sees the channel a moment earlier.
+ */
+export class HandOver {
+  private readonly warnings = new Warnings();
+  private readonly key: string;
+
+  constructor(
+    private readonly services: HandOverServices,
+    private readonly lastWords: LastWords,
+  ) {
+    this.key = `nadri:hand-over:${services.userId}`;
+  }
+
+  run({ id, name }: Pick<Community, 'id' | 'name'>, heirId: string, farewell: Farewell): Promise<void> {
+    return this.inOneTab(async () => {
+      try {
+        await this.letIn(id, heirId, farewell);
+        await this.transfer(id, heirId, name);
+      } finally {
+        await this.endLoans();
+      }
+    });
+  }
+
+  /** After an attempt that the application or the connection did not survive. */
+  async tidyUp(): Promise<void> {
+    if (this.loans().length > 0) await this.inOneTab(() => this.endLoans());
+  }
+
+  private async transfer(communityId: string, heirId: string, name: string): Promise<void> {
+    const api = this.services.communitiesApi;
+    try {
+      await api.transferOwnership(communityId, heirId, name);
+    } catch (error) {
+      // Perhaps only the answer was lost.
+      const answer = await api.getCommunity(communityId).catch(() => null);
+      if (answer?.community.ownerId !== heirId) throw error;
+    }
+  }
+
+  private async letIn(communityId: string, heirId: string, { tell, isWanted }: Farewell): Promise<void> {
+    const attempt = `${communityId}:${heirId}`;
+    const isWarned = this.warnings.wasGiven(attempt);
+    const end = performance.now() + LONGEST_PREPARATION_MS;
+    const channels = await this.closedChannels(communityId);
+    await this.lastWords.sent(communityId, channels, tell);
+    for (const [index, channel] of channels.entries()) {
+      if (isWarned && performance.now() > end) break;
+      if (!isWanted()) break;
+      tell(`Подключаем нового владельца к закрытым каналам: ${index + 1} из ${channels.length}…`);
+      const isIn = await this.letIntoChannel(channel, heirId).catch((error) => {
+        if (isWarned || isRefusal(error)) return false;
+        throw error;
+      });
+      if (isIn || isWarned) continue;
+      this.warnings.give(attempt);
+      throw new UserError(closedText(channel.name));
+    }
+    if (!isWanted()) throw new UserError(cancelledText);
+  }
+
+  /** Where everybody may come in, the old owner stays and can let others in later. */
+  private async closedChannels(communityId: string): Promise<CommunityChannel[]> {
+    const api = this.services.communitiesApi;
+    const [{ community }, { roles }] = await Promise.all([
+      api.getCommunity(communityId),
+      api.getRoles(communityId),
+    ]);
+    const everyone = roles.find(({ isEveryone }) => isEveryone);
+    if (!everyone?.permissions.includes(VIEW)) return community.channels;
+    const requests = new LimitedRequests(REQUESTS_AT_ONCE);
+    const closedAmong = async <Place extends { id: string }>(
+      places: readonly Place[],
+      read: (id: string) => Promise<{ overrides: PermissionOverride[] }>,
+    ) => {
+      const isClosed = async ({ id }: Place) => {
+        const { overrides } = await read(id);
+        return overrides.some(({ targetId, deny }) => targetId === everyone.id && deny.includes(VIEW));
+      };
+      const closed = places.map((place) => requests.run(() => isClosed(place)).catch(() => true));
+      const answers = await Promise.all(closed);
+      return places.filter((_, index) => answers[index]);
+    };
+    const [categories, channels] = await Promise.all([
+      closedAmong(community.categories, (id) => api.getCategoryPermissionOverrides(communityId, id)),
+      closedAmong(community.channels, (id) => api.getChannelPermissionOverrides(communityId, id)),
+    ]);
+    return community.channels.filter(
+      (channel) => channels.includes(channel) || categories.some(({ id }) => id === channel.categoryId),
+    );
+  }
+
+  /** Resolves with whether the heir is inside, or somebody else who can let them in. */
+  private async letIntoChannel(channel: CommunityChannel, heirId: string): Promise<boolean> {
+    const { userId, communitiesApi, admitBeforeLeaving } = this.services;
+    const isAnyInside = async (ids: readonly string[]) => {
+      for (const id of ids) if (await admitBeforeLeaving(channel.chatId, id)) return true;
+      return false;
+    };
+    const isInside = (...ids: string[]) =>
+      within(LONGEST_ADMISSION_MS, isAnyInside(ids)).catch((error) => {
+        console.warn('[communities] it is unknown who is inside a channel', channel.id, error);
+        return false;
+      });
+    if (await isInside(heirId)) return true;
+    await this.lend(channel, heirId);
+    if (await isInside(heirId)) return true;
+    const { members } = await communitiesApi.getChannelMembers(channel.communityId, channel.id);
+    return isInside(...members.map((member) => member.userId).filter((id) => id !== userId && id !== heirId));
+  }
+
+  private async lend({ communityId, id: channelId }: CommunityChannel, heirId: string): Promise<void> {
+    const rule = await this.ruleOf({ communityId, channelId, heirId });
+    if (rule.allow.includes(VIEW)) return;
+    const loan = { communityId, channelId, heirId, wasDenied: rule.deny.includes(VIEW) };
+    // First, since the application may end at any moment.
+    this.setLoans([...this.loans(), loan]);
+    await this.setRule(loan, { allow: [...rule.allow, VIEW], deny: without(rule.deny) });
+  }
+
+  /** Also of a community that was handed over, where the service allows that. */
+  private async endLoans(): Promise<void> {
+    for (const loan of this.loans()) {
+      try {
+        const { allow, deny } = await this.ruleOf(loan);
+        const others = without(deny);
+        await this.setRule(loan, {
+          allow: without(allow),
+          deny: loan.wasDenied ? [...others, VIEW] : others,
+        });
+      } catch (error) {
+        // Without a connection all others would fail as well, each after a while.
+        if (!isRefusal(error)) return;
+      }
+      this.setLoans(this.loans().filter(({ channelId }) => channelId !== loan.channelId));
+    }
+  }
+
+  private async ruleOf({ communityId, channelId, heirId }: Omit<Loan, 'wasDenied'>): Promise<Rights> {
+    const api = this.services.communitiesApi;
+    const { overrides } = await api.getChannelPermissionOverrides(communityId, channelId);
+    const rule = overrides.find(({ targetType, targetId }) => targetType === 'member' && targetId === heirId);
+    return rule ?? { allow: [], deny: [] };
+  }
+
+  private async setRule({ communityId, channelId, heirId }: Loan, rights: Rights): Promise<void> {
+    const rule = { targetType: 'member', targetId: heirId, ...rights } as const;
+    await this.services.communitiesApi.updateChannelPermissionOverride(communityId, channelId, rule);
+  }
+
+  private loans(): readonly Loan[] {
+    const stored = readStoredJson(this.services.storage, this.key);
+    return Array.isArray(stored) ? stored : [];
+  }
+
+  private setLoans(loans: readonly Loan[]): void {
+    const { storage } = this.services;
+    if (loans.length > 0) storage.setItem(this.key, JSON.stringify(loans));
+    else storage.removeItem(this.key);
+  }
+
+  /** Another tab must not take back what this one has just lent. */
+  private async inOneTab(work: () => Promise<void>): Promise<void> {
+    const locks = globalThis.navigator?.locks;
+    await (locks ? locks.request(this.key, work) : work());
+  }
+}
