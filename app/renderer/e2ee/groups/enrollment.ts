@@ -76,9 +76,10 @@ export class Enrollment {
     const partner = (await this.link.partnerOf(chatId)) ?? participantUserId;
     if (partner !== participantUserId) throw new Error('SECURITY_CHAT_ROSTER');
     if (cryptoMode === 'legacy_plain') {
-      // The user has compared codes to be sure that nobody else reads what they write to them.
+      // The user has compared codes, or has a protected chat with them: nobody else is to read what they write there.
       const { revision } = await this.log.rosters.contactView(participantUserId);
-      if (revision) throw new Error('SECURITY_E2EE_DOWNGRADE');
+      const { doubles } = await this.link.store.chat_partners({ told: { [chatId]: participantUserId } });
+      if (revision || doubles.length) throw new Error('SECURITY_E2EE_DOWNGRADE');
       return { ...enrollment, legacy: true };
     }
     this.askAhead(chatId);
