@@ -170,22 +170,32 @@ test('a first message to somebody with whom codes were compared goes to nobody i
   expect(JSON.stringify(body)).not.toContain(SECRET);
 });
 
-test('nobody with whom there is a protected chat has a plain one, too', async () => {
-  await openWindow(anna);
-  await writeFirst('привет, Клара');
-  const { id: plainId } = chats().create('direct', 'legacy_plain', [
-    { userId: anna.userId, role: 'member' },
-    { userId: eva.userId, role: 'member' },
-  ]);
-  listed = ({ id }) => (id === plainId ? { title: 'Клара', directUserId: clara.userId } : null);
-  await window!.chats.list.refresh();
-  expect(window!.chats.list.find(plainId)?.title).toBe('Клара');
-  window!.open(plainId);
-  await window!.write(plainId, SECRET);
-  await isOver(anna);
-  const { body } = await anna.client.get(`/chats/${plainId}/messages`);
-  expect(JSON.stringify(body)).not.toContain(SECRET);
-});
+test.each(['in the list', 'for a first message'])(
+  'nobody with whom there is a protected chat has a plain one, which the service gives %s',
+  async (where) => {
+    await openWindow(anna);
+    await writeFirst('привет, Клара');
+    const { id: plainId } = chats().create('direct', 'legacy_plain', [
+      { userId: anna.userId, role: 'member' },
+      { userId: eva.userId, role: 'member' },
+    ]);
+    const lie = where === 'in the list' ? { title: 'Клара', directUserId: clara.userId } : null;
+    listed = ({ id }) => (id === plainId ? lie : null);
+    await window!.chats.list.refresh();
+    if (lie) {
+      expect(window!.chats.list.find(plainId)?.title).toBe('Клара');
+      window!.open(plainId);
+      await window!.write(plainId, SECRET);
+      await isOver(anna);
+    } else {
+      const plain = { chatId: plainId, cryptoMode: 'legacy_plain' };
+      anna.falsify = (path, answer) => (path === '/chats/direct/enroll' ? plain : answer);
+      await writeFirst(SECRET);
+    }
+    const { body } = await anna.client.get(`/chats/${plainId}/messages`);
+    expect(JSON.stringify(body)).not.toContain(SECRET);
+  },
+);
 
 /** All that goes on by itself. */
 async function goOn(chatId: string): Promise<void> {
