@@ -1,3 +1,5 @@
+import { searchForm } from '../search-form';
+
 /** The fields of an attachment that determine how it is shown. */
 export interface AttachmentKind {
   mimeType: string;
@@ -75,10 +77,10 @@ export function extractLinks(text: string): FoundLink[] {
 /** How much text a search result shows on each side of the match. */
 const FRAGMENT_MARGIN = 48;
 
-/** The text around a match on one line, with "…" where it is cut. The needle must be in lower case. */
+/** The text around a match on one line, with "…" where it is cut. The needle must be in its search form. */
 export function searchFragment(source: string, needle: string): string {
   const line = source.replace(/\s+/g, ' ').trim();
-  const at = line.toLocaleLowerCase().indexOf(needle);
+  const at = searchForm(line).indexOf(needle);
   if (at < 0) return line.slice(0, 2 * FRAGMENT_MARGIN);
   const start = Math.max(0, at - FRAGMENT_MARGIN);
   const end = Math.min(line.length, at + needle.length + FRAGMENT_MARGIN);
