@@ -1,10 +1,26 @@
-import { expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { RecoveryTransport } from '../../renderer/e2ee/recovery-transport';
 import type { Installation } from './installation';
 import { retryUntilReady } from './retry-until-ready';
 import { World } from './world';
 
 const MONTH = 31 * 86_400_000;
+
+/** Those of a smaller group keep their keys. */
+const DEVICES = 16;
+
+let world: World;
+let anna: Installation;
+let boris: Installation;
+let others: Installation[];
+
+beforeAll(async () => {
+  world = await World.start();
+  [anna, boris, ...others] = (await Promise.all(
+    Array.from({ length: DEVICES }, () => world.register('Участник')),
+  )) as [Installation, Installation, ...Installation[]];
+});
+afterAll(() => world.close());
 
 /** What an application does all the time. */
 const maintain = (device: Installation) => {
@@ -15,9 +31,7 @@ const maintain = (device: Installation) => {
 test.each(['a member has taken the device out', 'nobody else was there'])(
   'who left a group and comes back after a month reads on from there, when %s',
   async (meanwhile) => {
-    const world = await World.start();
-    const [anna, boris] = await world.registerAll('Анна', 'Борис');
-    const chatId = await world.createGroup([anna, boris]);
+    const chatId = await world.createGroup([anna, boris, ...others]);
     await anna.transport.send(chatId, 'до встречи');
     expect(await boris.read(chatId)).toEqual(['до встречи']);
 
@@ -39,13 +53,10 @@ test.each(['a member has taken the device out', 'nobody else was there'])(
     expect((await boris.read(chatId)).slice(-1)).toEqual(['с возвращением']);
     await retryUntilReady(() => boris.transport.send(chatId, 'спасибо'));
     expect((await anna.read(chatId)).slice(-2)).toEqual(['с возвращением', 'спасибо']);
-    await world.close();
   },
 );
 
 test('no message is lost when the service names a chat of two as a channel of a community that is left', async () => {
-  const world = await World.start();
-  const [anna, boris] = await world.registerAll('Анна', 'Борис');
   boris.services.partnerOf = () => anna.userId;
   const { chatId } = await anna.transport.beginDirect(boris.userId, 'привет');
   await boris.read(chatId);
@@ -53,5 +64,4 @@ test('no message is lost when the service names a chat of two as a channel of a 
   await boris.transport.noteLeft([chatId]);
   await boris.run('forget_left_groups', { chatIds: [], now: Date.now() + MONTH });
   expect(await boris.read(chatId)).toEqual(['привет', 'важное']);
-  await world.close();
 });

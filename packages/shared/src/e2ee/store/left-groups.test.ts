@@ -5,11 +5,14 @@ import { chatId, message, TestStore, userId } from './store-fixture';
 const DAY = 86_400_000;
 const group = { groupId: 'group', sequence: 7 };
 const other = '00000000-0000-4000-8000-000000000009';
+const membersOf = (count: number) => ({
+  members: Array.from({ length: count }, (_, index) => ({ deviceId: `device ${index}` })),
+});
 
 async function leave() {
   const store = new TestStore();
   store.replies.get_checkpoint = group;
-  store.replies.members = { members: [{ deviceId: store.record.id }, { deviceId: 'another' }] };
+  store.replies.members = membersOf(16);
   await store.run('chats_left', { chatIds: [chatId], now: DAY });
   return store;
 }
@@ -69,9 +72,9 @@ test('they stay for good with whoever has come back, whatever the service lists 
   expect(await isForgotten(neverListed)).toBe(false);
 });
 
-test('they stay for good with the last member, who alone could let others in', async () => {
+test('those of a small group stay for good: perhaps nobody else could let others in', async () => {
   const store = await leave();
-  store.replies.members = { members: [{ deviceId: store.record.id }] };
+  store.replies.members = membersOf(15);
   expect(await isForgotten(store)).toBe(false);
 });
 

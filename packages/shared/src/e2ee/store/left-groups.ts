@@ -6,6 +6,12 @@ import type { GroupMemberKey } from './store-operations';
 const KEPT_MS = 30 * 24 * 60 * 60 * 1000;
 
 /**
+ * In devices. The keys of a smaller group take a few kilobytes, and may be the last ones: its other devices may be this user's,
+ * too, or not in use any more. Then nobody could let anybody in, should the user come back.
+ */
+const SMALLEST_FORGOTTEN_GROUP = 16;
+
+/**
  * A group's keys are of use as long as this device may go on where it was. Only the user can say that it won't: the service
  * may claim of any chat that it is gone, and give it back later with all that was written meanwhile. Who leaves by mistake
  * comes back within days, perhaps before a member has taken the device out. Whoever comes back later is let in anew, and reads
@@ -42,9 +48,7 @@ export const leftGroupOperations = {
       }
       isFirst = false;
       const { members = [] } = await callCore({ op: 'members', state, chatId });
-      const isAlone = (members as GroupMemberKey[]).every(({ deviceId }) => deviceId === record.id);
-      // Whoever comes to the chat later can only be let in by this device, should it come back.
-      if (isAlone) continue;
+      if ((members as GroupMemberKey[]).length < SMALLEST_FORGOTTEN_GROUP) continue;
       const request = { op: 'forget_group', state, chatId, identity: record.id };
       ({ state } = await changeCore(callCore, request, 'Crypto group could not be forgotten'));
     }

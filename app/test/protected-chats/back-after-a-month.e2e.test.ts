@@ -1,0 +1,56 @@
+import { TestClient } from '@nadri/local-service/testing/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { maintain, protect } from './trusted-devices';
+import { World } from './world';
+
+const MONTH = 31 * 86_400_000;
+
+let world: World;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], shouldAdvanceTime: true });
+  world = await World.start({ accessTokenSeconds: 500 * 86_400 });
+});
+afterEach(async () => {
+  await world.close();
+  vi.useRealTimers();
+});
+
+/**
+ * Boris is the only one who still opens Nadri in a group; Clara, who was invited, has no keys yet. He leaves, comes back after
+ * a month, and must be able to let her in: nobody else ever will.
+ */
+test.each([
+  ['his second computer', true],
+  ['another member', false],
+])(
+  'a group goes on when its only active member comes back after a month, though %s is not used any more',
+  async (_, isOwn) => {
+    const boris = await world.register('Борис');
+    await protect(boris);
+    const clara = world.install(await TestClient.register(world.service.origin, 'Клара'));
+    await clara.transport.registerFirstDevice();
+    const anna = isOwn ? [] : [await world.register('Анна')];
+    const chatId = await world.createGroup([boris, clara, ...anna]);
+    const unused = anna[0] ?? (await world.addDevice(boris));
+    await boris.transport.send(chatId, 'начало');
+    expect(await unused.read(chatId)).toEqual(['начало']);
+
+    const path = `/chats/${chatId}`;
+    await boris.client.post(`${path}/transfer-ownership`, { newOwnerUserId: clara.userId, confirmed: true });
+    expect((await boris.client.post(`${path}/leave`)).status).toBe(200);
+    await boris.transport.noteLeft([chatId]);
+    vi.advanceTimersByTime(MONTH);
+    await maintain(boris);
+
+    const invitation = { participantUserId: boris.userId };
+    expect((await clara.client.post(`${path}/participants`, invitation)).status).toBe(200);
+    await clara.transport.publishKeyPackage();
+    for (let round = 0; round < 3; round++) {
+      vi.advanceTimersByTime(60_000);
+      await maintain(boris);
+    }
+    await boris.transport.send(chatId, 'снова здесь');
+    expect((await clara.read(chatId)).at(-1)).toBe('снова здесь');
+  },
+);
