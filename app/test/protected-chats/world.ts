@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { invokeCore } from '@nadri/e2ee-crypto/node';
@@ -21,7 +21,8 @@ interface WorldOptions extends Pick<Partial<LocalServiceOptions>, 'port' | 'webF
 
 /** The service and everybody who uses it. */
 export class World {
-  readonly #installations: Installation[] = [];
+  /** With the folder of each one's protected store. */
+  readonly #installations = new Map<Installation, string>();
 
   private constructor(
     private readonly root: string,
@@ -57,7 +58,7 @@ export class World {
     const folder = join(this.root, randomUUID());
     const openStore = () => new DesktopCryptoStore(folder, this.openCore(), new TestCipher());
     const installation = new Installation(openStore, client);
-    this.#installations.push(installation);
+    this.#installations.set(installation, folder);
     return installation;
   }
 
@@ -68,10 +69,24 @@ export class World {
     return sibling;
   }
 
+  /** As when these computers get back the disks that they had before the work. */
+  async setBack(devices: readonly Installation[], work: () => Promise<unknown>): Promise<void> {
+    const folders = devices.map((device) => this.#installations.get(device)!);
+    for (const folder of folders) cpSync(folder, `${folder}-backup`, { recursive: true });
+    await work();
+    for (const [index, device] of devices.entries()) {
+      const folder = folders[index]!;
+      device.close();
+      rmSync(folder, { recursive: true });
+      cpSync(`${folder}-backup`, folder, { recursive: true });
+      device.restart();
+    }
+  }
+
   createGroup = createGroup;
 
   async close(): Promise<void> {
-    for (const installation of this.#installations) {
+    for (const installation of this.#installations.keys()) {
       installation.client.disconnect();
       installation.close();
     }

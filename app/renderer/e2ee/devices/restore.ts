@@ -292,7 +292,9 @@ export class Restore {
     const { id } = await this.link.identity();
     let isComplete = true;
     for (const chat of chats) {
-      if (memberDevices(chat).has(id)) continue;
+      // A member may still wait for the welcome.
+      const { groupId } = await this.log.groups.localCheckpoint(chat.chatId);
+      if (memberDevices(chat).has(id) && groupId === chat.groupId) continue;
       try {
         assertNotRolledBack(chat, checkpoints[chat.chatId]);
         if (await this.hasLiveMember(chat)) isComplete = false;
@@ -309,6 +311,10 @@ export class Restore {
     const members = memberDevices(chat);
     const rosters = await this.log.rosters.chatRosters(chat.chatId);
     for (const roster of rosters) await this.checkParticipant(roster);
+    // Whoever asks to be let in again can let nobody in, and this device is outside.
+    const waiting = await this.log.groups.welcomeRefreshes(chat.chatId);
+    for (const { recipientDeviceId } of waiting) members.delete(recipientDeviceId);
+    members.delete((await this.link.identity()).id);
     return readingDevices(rosters).some(({ id }) => members.has(id));
   }
 

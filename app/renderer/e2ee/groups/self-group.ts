@@ -121,8 +121,12 @@ export class SelfGroup implements GroupFollower {
     await pause();
     const state = (await this.log.groups.groupState(this.chatId)) ?? (await this.createGroup());
     const { groupId } = await this.log.groups.localCheckpoint(this.chatId);
-    if (!groupId) throw new ChatWaitingError(draftsWaiting);
-    if (groupId !== state.groupId) throw new Error('SECURITY_SELF_GROUP_MISMATCH');
+    if (groupId !== state.groupId) {
+      const { id } = await this.link.identity();
+      if (memberDevices(state).has(id))
+        await this.log.welcomes.askForLostWelcome(this.chatId, state.sequence);
+      throw groupId ? new Error('SECURITY_SELF_GROUP_MISMATCH') : new ChatWaitingError(draftsWaiting);
+    }
     await this.deliverPending();
     await this.applyEvents(roster, pause);
 
@@ -142,8 +146,10 @@ export class SelfGroup implements GroupFollower {
     await this.deliverPending();
     const { id: identity } = await this.link.identity();
     const groupId = await this.link.inOneTab('self-group', async () => {
-      const known = (await this.log.groups.localCheckpoint(chatId)).groupId;
-      return known || (await this.link.store.create_group({ chatId, identity })).groupId;
+      const { groupId: known, sequence } = await this.log.groups.localCheckpoint(chatId);
+      // One that was in use has ended at the service, because none of the devices was left inside.
+      if (known && !sequence) return known;
+      return (await this.link.store.create_group({ chatId, identity, replacedGroupId: known })).groupId;
     });
     return this.link.signedRequest('POST', '/crypto/self/state', { groupId });
   }
@@ -184,7 +190,7 @@ export class SelfGroup implements GroupFollower {
         await this.applyEvents(roster, pause);
         return false;
       }
-      await this.republish(state.epoch);
+      await this.republish(state);
       await pause();
       await this.republishContacts(state.groupId, state.epoch);
       return true;
@@ -236,8 +242,7 @@ export class SelfGroup implements GroupFollower {
     if (!welcomes.length) return;
     const allowed = ownGroupDevices(roster);
     for (const welcome of welcomes.sort((first, second) => second.sequence - first.sequence)) {
-      const { groupId, sequence } = await this.log.groups.localCheckpoint(this.chatId);
-      if (!groupId || sequence < welcome.sequence) {
+      if (await this.log.welcomes.isNew(this.chatId, welcome)) {
         if (welcome.refreshRequestedAt) throw new ChatWaitingError(reconnectingText);
         await this.log.welcomes.joinWelcome(this.chatId, welcome, allowed);
       }
@@ -268,10 +273,7 @@ export class SelfGroup implements GroupFollower {
           // Another tab of the browser may have sent it or read it first.
           await this.deliverPending();
           const { sequence } = await this.log.groups.localCheckpoint(chatId);
-          if (sequence <= cursor) {
-            if (event.kind === 'commit') await this.log.welcomes.refuseEvent(chatId, error);
-            throw error;
-          }
+          if (sequence <= cursor) await this.log.welcomes.refuseEvent(chatId, error);
           cursor = sequence;
           break;
         }
@@ -369,10 +371,11 @@ export class SelfGroup implements GroupFollower {
   // Drafts
 
   /** Drafts written before a device came are encrypted again, so that it can read them. */
-  private async republish(epoch: number): Promise<void> {
+  private async republish({ groupId, epoch }: ChatCryptoState): Promise<void> {
     const rows = await this.link.request<DraftRow[]>('GET', '/crypto/self/drafts');
     for (const { chatId, revision, value } of rows) {
-      if (!value || value.epoch >= epoch) continue;
+      const isReadable = value?.selfGroupId === groupId && value.epoch >= epoch;
+      if (!value || isReadable) continue;
       const { saved } = await this.link.store.get_draft_payload({ chatId });
       if (saved?.clientEventId !== value.clientEventId || !isPlainRecord(saved.payload['value'])) continue;
       await this.rotateBeforeSelfApplication();

@@ -29,11 +29,14 @@ export const welcomeRefreshGoneText = `${freshGroupKeysNeeded} Получаем 
 
 export const reconnectingText = `${freshGroupKeysNeeded} Переподключение продолжится автоматически; история сохранена.`;
 
-const LOST_PLACE = /message_rejected|commit_rejected/;
+/** The last one: this device has written what it doesn't know of, since its computer was set back to an earlier state. */
+const LOST_PLACE = /message_rejected|commit_rejected|LOCAL_ROLLBACK/;
 /** Any member can make such changes. */
 const UNTRUSTED_CHANGE = /SECURITY_(?:UNTRUSTED_MLS_LEAF|MLS_SENDER_MISMATCH)/;
 
 const WELCOME_TRIES = 3;
+/** The welcome comes right after the change of the group, unless the member who made both is gone in between. */
+const WELCOME_WAIT_MS = 45_000;
 const ACKNOWLEDGING_WORKERS = 4;
 const REMEMBERED_ACKNOWLEDGEMENTS = 1024;
 
@@ -84,8 +87,7 @@ export class Welcomes {
       for (const welcome of newestFirst) {
         const { chatId } = welcome;
         if (onlyChatId && chatId !== onlyChatId) continue;
-        const local = await this.groups.localCheckpoint(chatId);
-        if (!local.groupId || local.sequence < welcome.sequence) {
+        if (await this.isNew(chatId, welcome)) {
           await this.joinChat(welcome);
           joined.push(chatId);
         }
@@ -99,6 +101,15 @@ export class Welcomes {
     // The chat is joined all the same: the next backup publishes what is missing.
     if (joined.length) await this.keyPackages.replenishKeyPackages().catch(() => {});
     return joined;
+  }
+
+  /** Event numbers begin anew in a group that replaces one which nobody was left in. */
+  async isNew(chatId: string, { sequence }: CryptoWelcome): Promise<boolean> {
+    const local = await this.groups.localCheckpoint(chatId);
+    if (!local.groupId || local.sequence < sequence) return true;
+    const path = `${this.groups.groupPath(chatId)}/state`;
+    const state = await this.link.requestUncached<ChatCryptoState | undefined>('GET', path);
+    return state !== undefined && state.groupId !== local.groupId;
   }
 
   private async joinChat(welcome: CryptoWelcome): Promise<void> {
@@ -219,8 +230,20 @@ export class Welcomes {
       throw new ChatWaitingError(groupChangeRefused);
     }
     await this.joinWelcomes(chatId);
-    if (!(await isCurrent())) throw new ChatWaitingError(thisDeviceWaiting);
-    return true;
+    if (await isCurrent()) return true;
+    await this.askForLostWelcome(chatId, admission!);
+    throw new ChatWaitingError(thisDeviceWaiting);
+  }
+
+  /**
+   * For a member without a welcome, some time after that event. Others count this device as one of them and make no copies for
+   * it: nobody else would notice that it is still outside.
+   */
+  async askForLostWelcome(chatId: string, sequence: number): Promise<void> {
+    // There is none for the founder, whose computer was set back to an earlier state.
+    const [event] = sequence ? await this.groups.groupEvents(chatId, sequence - 1) : [];
+    const isRecent = event && this.link.now() - Date.parse(event.createdAt) < WELCOME_WAIT_MS;
+    if (!isRecent) await this.requestRejoin(chatId);
   }
 
   async recoverReadmission(chatId: string, error: unknown): Promise<boolean> {

@@ -1,0 +1,45 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Installation } from './installation';
+import { begin, maintain, signIn, trustOf } from './trusted-devices';
+import { World } from './world';
+
+let world: World;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], shouldAdvanceTime: true });
+  world = await World.start({ accessTokenSeconds: 500 * 86_400 });
+});
+afterEach(async () => {
+  await world.close();
+  vi.useRealTimers();
+});
+
+/** Anna closes her laptop while she writes for the first time, and opens it in the evening. */
+async function closeInTheMidst(anna: Installation, moment: RegExp, partnerId: string): Promise<void> {
+  anna.watch = (step) => (moment.test(step) ? 'die before' : 'go on');
+  anna.transport.beginDirect(partnerId, 'привет').catch(() => {});
+  await anna.death;
+  vi.advanceTimersByTime(8 * 3_600_000);
+}
+
+async function expectToTalk(anna: Installation, boris: Installation): Promise<void> {
+  const { chatId } = await boris.transport.beginDirect(anna.userId, 'ты где?');
+  anna.restart();
+  for (let round = 0; round < 2; round++) await maintain(anna);
+  for (const device of [anna, boris]) expect(await device.read(chatId)).toEqual(['ты где?', 'привет']);
+}
+
+test('two people can write to each other though the laptop that began their chat was closed in the midst of it', async () => {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  await closeInTheMidst(anna, /^POST .*\/membership-policy$/, boris.userId);
+  await expectToTalk(anna, boris);
+});
+
+test('nothing is lost when the other one has founded the chat anew, on another computer', async () => {
+  const anna = await world.register('Анна');
+  const { device: lost, code } = await begin(world, 'Борис');
+  await closeInTheMidst(anna, /^POST .*\/complete$/, lost.userId);
+  const boris = await signIn(world, lost);
+  await trustOf(boris).restore(code);
+  await expectToTalk(anna, boris);
+});

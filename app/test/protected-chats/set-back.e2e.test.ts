@@ -1,0 +1,85 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { emptyDraftValue } from '../../renderer/content/draft-value';
+import type { Installation } from './installation';
+import { maintain, protect, trustOf } from './trusted-devices';
+import { World } from './world';
+
+let world: World;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], shouldAdvanceTime: true });
+  world = await World.start({ accessTokenSeconds: 86_400 });
+});
+afterEach(async () => {
+  await world.close();
+  vi.useRealTimers();
+});
+
+const draft = (text: string) => ({ ...emptyDraftValue(), text });
+
+/** Both applications run for some minutes. */
+async function goOn(...devices: Installation[]): Promise<void> {
+  for (let round = 0; round < 4; round++) {
+    vi.advanceTimersByTime(60_000);
+    for (const device of devices) {
+      await device.selfGroup.syncSelf().catch(() => {});
+      await maintain(device).catch(() => {});
+    }
+  }
+}
+
+test('a computer that was set back to an earlier state goes on in the chats where its user has written since', async () => {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  await protect(anna);
+  const phone = await world.addDevice(anna);
+  await trustOf(phone).initialize();
+  const chatId = await world.createGroup([anna, boris]);
+  await anna.transport.send(chatId, 'начало');
+  for (const device of [anna, phone, anna]) await device.selfGroup.syncSelf();
+  await maintain(anna);
+
+  await world.setBack([anna], async () => {
+    await anna.transport.send(chatId, 'потом');
+    await anna.selfGroup.write(chatId, 0, crypto.randomUUID(), draft('мысль'));
+  });
+
+  await goOn(anna, boris, phone);
+  await boris.transport.send(chatId, 'как дела?');
+  await anna.transport.send(chatId, 'снова здесь');
+  // What it had forgotten comes with the backup of the phone.
+  for (const device of [anna, boris])
+    expect(await device.read(chatId)).toEqual(['начало', 'потом', 'как дела?', 'снова здесь']);
+  const { revision } = (await phone.selfGroup.read(chatId)).state;
+  await anna.selfGroup.write(chatId, revision, crypto.randomUUID(), draft('другая'));
+  expect((await phone.selfGroup.read(chatId)).value).toEqual(draft('другая'));
+  await expect(trustOf(anna).flush()).resolves.toBeDefined();
+});
+
+test.each([
+  ['the only computer', false],
+  ['both computers', true],
+])('drafts and backups go on when %s of an account were set back', async (_, hasPhone) => {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  const chatId = await world.createGroup([anna, boris]);
+  await protect(anna);
+  const devices = [anna];
+  if (hasPhone) {
+    devices.push(await world.addDevice(anna));
+    await trustOf(devices[1]!).initialize();
+    for (const device of [anna, ...devices]) await device.selfGroup.syncSelf();
+  }
+  await anna.selfGroup.write(chatId, 0, crypto.randomUUID(), draft('начало'));
+  await world.setBack(devices, async () => {
+    for (const [index, device] of devices.entries())
+      await device.selfGroup.write(chatId, index + 1, crypto.randomUUID(), draft('мысль'));
+  });
+
+  await goOn(...devices);
+  for (const device of devices) {
+    await expect(trustOf(device).flush()).resolves.toBeDefined();
+    const { revision } = (await device.selfGroup.read(chatId)).state;
+    await device.selfGroup.write(chatId, revision, crypto.randomUUID(), draft('другая'));
+    for (const reader of devices)
+      expect((await reader.selfGroup.read(chatId)).value).toEqual(draft('другая'));
+  }
+});
