@@ -34,11 +34,14 @@ export class KeyPackages {
         'GET',
         '/crypto/key-packages/available',
       );
-      const { lastExpiry } = await this.link.store.key_package_refs();
+      const { refs, lastExpiry } = await this.link.store.key_package_refs();
       const newestAge = keyPackageLifetimeSeconds - (lastExpiry - Date.now() / 1000);
       // One for each day since the last: several groups may invite somebody who is away for nearly a month.
       const daily = Math.min(Math.floor(newestAge / DAY_SECONDS), FRESH_KEY_PACKAGES);
-      const wanted = Math.max(FRESH_KEY_PACKAGES - freshCount, daily);
+      // Whoever is written to by many strangers needs more: without any left, they can't be answered until they return.
+      const used = refs.length - count;
+      const target = used > count ? Math.max(FRESH_KEY_PACKAGES, 2 * used) : FRESH_KEY_PACKAGES;
+      const wanted = Math.max(target - freshCount, daily);
       const missing = Math.min(wanted, MAX_KEY_PACKAGES - count);
       for (let published = 0; published < missing; published++) await this.publishKeyPackageUnlocked();
     });

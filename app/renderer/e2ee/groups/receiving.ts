@@ -37,6 +37,9 @@ const LARGEST_BATCH = { web: 4, desktop: 16 };
 
 /** Reads the events of groups in order. */
 export class Receiving {
+  /** How many messages were read here. */
+  received = 0;
+
   constructor(
     private readonly link: DeviceLink,
     private readonly groups: Groups,
@@ -133,7 +136,9 @@ export class Receiving {
       for (let batch = batches.shift(); batch; batch = batches.shift()) {
         try {
           assertFollow(batch, cursor, devices.allowed, me.id);
-          payloads.push(...(await this.receive(chatId, batch, devices)));
+          const received = await this.receive(chatId, batch, devices);
+          this.received += received.length;
+          payloads.push(...received);
         } catch (error) {
           const { sequence } = await this.groups.localCheckpoint(chatId);
           if (!errorText(error).includes('SECURITY_') && sequence > cursor) {
