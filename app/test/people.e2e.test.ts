@@ -128,7 +128,7 @@ it('asks somebody who hears from contacts only, and opens the conversation when 
   await page.getByRole('dialog').getByText('В контактах').waitFor();
 });
 
-it('takes the words typed after a first message into the new chat, with focus and caret', async () => {
+it('takes the words typed after a first message into the new chat, and follows what the other person allows', async () => {
   await open('boris');
   const { page } = await open('anna');
   await startCreating(page, 'Новый личный чат');
@@ -145,4 +145,12 @@ it('takes the words typed after a first message into the new chat, with focus an
   await page.getByLabel('Сообщения', { exact: true }).getByText('Привет').waitFor();
   await page.keyboard.type('е');
   expect(await field.inputValue()).toBe('как дела?');
+
+  await page.getByLabel(/^(?:Отправлено|Доставлено|Прочитано)$/).waitFor();
+  const privacy = await people.boris('GET', '/users/me/privacy');
+  await people.boris('PATCH', '/users/me/privacy', { ...privacy, messagePermission: 'contacts' });
+  await field.press('Enter');
+  await button(page, 'Отправить запрос').waitFor();
+  await people.boris('POST', `/contacts/${people.ids.anna}`);
+  await field.waitFor();
 });

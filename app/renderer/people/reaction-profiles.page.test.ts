@@ -125,6 +125,17 @@ const byGleb = { senderId: 'gleb' };
 const likedByGleb = { senderId: 'anna', reactions: [{ emoji: '👍', users: [{ id: 'gleb' }] }] };
 const refresh = () => act(async () => window.dispatchEvent(new Event('focus')));
 
+test('a chat that is opened again without a connection names whoever has left it', async () => {
+  const client = { getPublicProfile: async (id: string) => profile(id, 'Глеб') };
+  const first = inChat([byGleb], 'family', client, [anna]);
+  await waitFor(() => expect(first.nameOf('gleb')).toBe('Глеб'));
+  first.unmount();
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+  const again = inChat([byGleb], 'family', client, [anna]);
+  await refresh();
+  expect(again.nameOf('gleb')).toBe('Глеб');
+});
+
 test('the name that somebody has in a community stays there', async () => {
   const client = { getPublicProfile: async (id: string) => profile(id, 'Глеб') };
   const channel = inChat([likedByGleb], 'channel', client, [anna, profile('gleb', 'Капитан')]);

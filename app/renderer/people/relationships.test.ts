@@ -119,6 +119,22 @@ test('what a changed request means is read again, also while an older response i
   stop();
 });
 
+test('a closed chat opens by itself when the other person has added the user to their contacts', async () => {
+  const relationships = open();
+  const stop = relationships.start();
+  relationships.show('ilya');
+  answer(relationship());
+  await settled();
+  expect(relationships.cache.get('ilya')?.canMessage).toBe(false);
+  await vi.advanceTimersByTimeAsync(10_000);
+  answer({ ...relationship(), canMessage: true });
+  await settled();
+  expect(relationships.cache.get('ilya')?.canMessage).toBe(true);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(chatsApi.getConversationRelationshipState).toHaveBeenCalledTimes(2);
+  stop();
+});
+
 test('no poll begins while the last one waits for its response', async () => {
   let respond = (_: typeof listed) => {};
   chatsApi.listConversationRequests.mockReturnValueOnce(new Promise((resolve) => (respond = resolve)));

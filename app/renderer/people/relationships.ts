@@ -57,6 +57,14 @@ export class Relationships implements AccountPart {
     });
   }
 
+  /** Somebody on the screen has closed their chat to the user since it was opened. */
+  refreshShown(): void {
+    for (const userId of this.shown.keys()) {
+      this.cache.outdate(userId);
+      void this.refresh(userId);
+    }
+  }
+
   // These reject when the service does.
 
   async sendRequest(userId: string, reason?: string): Promise<ConversationRequest> {
@@ -117,10 +125,12 @@ export class Relationships implements AccountPart {
       .join('|');
     const isChanged = requests !== this.knownRequests;
     this.knownRequests = requests;
-    const { errors } = this.cache.state.getState();
+    const { errors, entries } = this.cache.state.getState();
     for (const userId of this.shown.keys()) {
       if (isChanged) this.cache.outdate(userId);
-      if (isChanged || errors[userId]) void this.refresh(userId);
+      // Neither contacts nor privacy settings have an event.
+      const isClosed = entries[userId]?.canMessage === false;
+      if (isChanged || errors[userId] || isClosed) void this.refresh(userId);
     }
     if (isChanged) void this.services.refreshChats();
   }

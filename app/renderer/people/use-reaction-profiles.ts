@@ -65,7 +65,7 @@ export function useReactionProfiles(
       });
     };
     const refresh = async () => {
-      if (!isPageOnline() || document.hidden) return;
+      if (!isPageOnline() || document.hidden) return show();
       const { reacted, left } = authors;
       const reading = Promise.all([
         ...reacted.map((id) => cache.read(id)),
