@@ -3,6 +3,7 @@ import type { ChatRow } from '../chats/chat-directory';
 import type { Database, SqlValue } from '../core/database';
 import type { Clock } from '../core/time';
 import type { Group, Groups, Participants } from './groups';
+import { USABLE } from './key-packages';
 import type { ResetAdmissions } from './reset-admissions';
 import { sha256 } from './signatures';
 
@@ -38,13 +39,13 @@ export class AnswerNames {
         json_array(deviceId, userId, publicKey, admissionSequence, leafExpiresAt)
       ) AS rows FROM groupMembers WHERE groupKey = ?`;
     const joinable = `SELECT json_group_array(id) AS rows FROM cryptoDevices WHERE ${OF_USERS} AND EXISTS (
-        SELECT 1 FROM keyPackages WHERE deviceId = cryptoDevices.id AND expiresAt > ? AND usedAtSequence IS NULL
+        SELECT 1 FROM keyPackages WHERE deviceId = cryptoDevices.id AND ${USABLE}
       )`;
     return this.#name(answer, [
       ...this.#rosterRows(chat, participants),
       JSON.stringify([place, sequence === 0, this.admissions.list(chat.id), [...capabilities].sort()]),
       this.#rows(members, chat.id),
-      this.#rows(joinable, JSON.stringify(participants.readers), this.clock()),
+      this.#rows(joinable, JSON.stringify(participants.readers), this.clock(), chat.id),
     ]);
   }
 

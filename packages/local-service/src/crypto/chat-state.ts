@@ -57,7 +57,8 @@ export class ChatStates {
   }
 
   joinableDevices(key: string): Set<string> {
-    return this.keyPackages.joinable(this.#activeDevices(key).map(({ id }) => id));
+    const ids = this.#activeDevices(key).map(({ id }) => id);
+    return this.keyPackages.joinable(key, ids);
   }
 
   /** Readers who can't be added yet, but for whose devices history can be kept. */
@@ -68,7 +69,9 @@ export class ChatStates {
       const devices = this.rosters.activeDevices(userId);
       const ids = devices.map(({ id }) => id);
       return (
-        devices.length > 0 && devices.every(historyCertificate) && this.keyPackages.joinable(ids).size === 0
+        devices.length > 0 &&
+        devices.every(historyCertificate) &&
+        this.keyPackages.joinable(chatId, ids).size === 0
       );
     });
   }

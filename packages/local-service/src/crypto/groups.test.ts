@@ -87,9 +87,14 @@ describe('preparing a chat', () => {
   });
 
   it('lets somebody else start again when the preparing device is gone', async () => {
+    boris = await newDevice(1);
     const sibling = await anna.admitSibling();
     const { body } = await anna.client.post('/chats/direct/enroll', { participantUserId: boris.client.id });
     await inChat(sibling, body.chatId).begin();
+    const consumed = { targetDeviceId: boris.id };
+    expect((await sibling.post(`/crypto/chats/${body.chatId}/key-packages/consume`, consumed)).status).toBe(
+      200,
+    );
     await anna.revoke(sibling);
     const own = inChat(anna, body.chatId);
     expect((await own.begin()).status).toBe(200);
@@ -104,7 +109,6 @@ describe('preparing a chat', () => {
     expect((await boris.post(`${own.path}/rejoin`)).status).toBe(200);
     expect((await other.begin()).status).toBe(200);
     expect(await other.state()).toMatchObject({ generation: 3, sequence: 0, epoch: 0 });
-    clockOffset = 0;
   });
 
   it('waits for nobody without any device, but in a chat of two', async () => {
@@ -431,6 +435,13 @@ describe('members', () => {
     const { body: claimed } = await consume(own);
     expect((await consume(own)).body).toEqual(claimed);
     expect((await consume(other)).status).toBe(404);
+    const elsewhere = inChat(anna, await createGroupChat(late));
+    await elsewhere.begin();
+    for (const [group, isJoinable] of [
+      [own, true],
+      [elsewhere, false],
+    ] as const)
+      expect((await group.state()).joinableDeviceIds.includes(late.id)).toBe(isJoinable);
     const stolen = await other.commit('add', { targetDeviceId: late.id, keyPackageId: claimed.id });
     expect((await other.post(stolen)).status).toBe(409);
     expect((await own.admit(late)).status).toBe(200);

@@ -208,6 +208,11 @@ export class Groups {
         this.database.run(`DELETE FROM ${table} WHERE groupKey = ?`, key);
       }
       this.database.run(
+        `UPDATE keyPackages SET claimedBy = NULL, claimedFor = NULL
+         WHERE claimedFor = ? AND usedAtSequence IS NULL`,
+        key,
+      );
+      this.database.run(
         `UPDATE cryptoGroups SET groupId = NULL, epoch = 0, sequence = 0, policyProof = NULL WHERE id = ?`,
         key,
       );

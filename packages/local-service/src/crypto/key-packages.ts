@@ -15,6 +15,9 @@ export const keyPackageSchema = [
   CREATE INDEX keyPackagesOfDevice ON keyPackages (deviceId, expiresAt)`,
 ];
 
+/** Of a key package, for a time and a group: another group that has claimed it may never use it. */
+export const USABLE = 'expiresAt > ? AND usedAtSequence IS NULL AND (claimedFor IS NULL OR claimedFor = ?)';
+
 export interface KeyPackage {
   id: string;
   deviceId: string;
@@ -143,15 +146,16 @@ export class KeyPackages {
     );
   }
 
-  /** Which of the devices can be added to a group now. */
-  joinable(deviceIds: readonly string[]): Set<string> {
+  /** Which of the devices can be added to the group now. */
+  joinable(groupKey: string, deviceIds: readonly string[]): Set<string> {
     const now = this.clock();
     return new Set(
       deviceIds.filter((deviceId) =>
         this.database.get(
-          'SELECT 1 FROM keyPackages WHERE deviceId = ? AND expiresAt > ? AND usedAtSequence IS NULL LIMIT 1',
+          `SELECT 1 FROM keyPackages WHERE deviceId = ? AND ${USABLE} LIMIT 1`,
           deviceId,
           now,
+          groupKey,
         ),
       ),
     );
