@@ -1,3 +1,4 @@
+import { searchForm } from '@nadri/shared/search-form';
 import BetterSqlite from 'better-sqlite3';
 
 /** Enough for the indexes of a million messages. */
@@ -113,7 +114,7 @@ function bound(sql: string, values: SqlValue[]): unknown[] {
 
 /** The form in which texts are compared in searches; available in SQL as fold(). */
 export function foldCase(text: string): string {
-  return text.toLocaleLowerCase('ru');
+  return searchForm(text);
 }
 
 /** The placeholders of an IN list: "?, ?, ?". */
