@@ -91,6 +91,7 @@ export class HandOver {
     const attempt = `${communityId}:${heirId}`;
     const isWarned = this.warnings.wasGiven(attempt);
     const end = performance.now() + LONGEST_PREPARATION_MS;
+    tell('Проверяем, в какие каналы нужно подключить нового владельца…');
     const channels = await this.closedChannels(communityId);
     await this.lastWords.sent(communityId, channels, tell);
     for (const [index, channel] of channels.entries()) {
