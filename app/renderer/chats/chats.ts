@@ -20,7 +20,8 @@ export interface Chats {
   readonly readingPositions?: Pick<ReadingPositions, 'placeIn'> | undefined;
   /** What was shared in a chat, for one dialog. */
   materials(chatId: string): ChatMaterials;
-  leaveGroup(chatId: string): Promise<void>;
+  /** `onWaiting` is told what it waits for, and null when that is over. */
+  leaveGroup(chatId: string, onWaiting?: (text: string | null) => void): Promise<void>;
 }
 
 export const ChatsContext = createContext<Chats | null>(null);

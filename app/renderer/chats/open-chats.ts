@@ -1,4 +1,6 @@
 import type { PartUploader, User } from '@nadri/api-client';
+import { callHistoryLabel } from '@nadri/shared/calls/call-record';
+import { readMessagePage } from '../content/plain-messages';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
 import { guardedLocalStorage } from '../core/guarded-storage';
@@ -64,6 +66,10 @@ export interface AccountChats extends Chats, AccountPart {
   isVisible(chatId: string): boolean;
   /** This device has become able to read protected chats, or to read more of them. */
   cryptoReady(): void;
+  /** Resolves once nothing that the user has written in these chats waits to be sent. */
+  readonly allSent: (chatIds: readonly string[]) => Promise<void>;
+  /** Reads the chats on the screen again. */
+  readonly refreshShown: () => void;
 }
 
 export function openChats(surroundings: ChatsSurroundings): AccountChats {
@@ -88,6 +94,13 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     protectedChats,
     legacyHistory,
     seenChats,
+    newestCall: async (chatId) => {
+      const { messages } = await messagesApi.getCalls(chatId, { limit: 1 });
+      const newest = readMessagePage(messages).find(({ call }) => call?.endedAt);
+      return newest?.call
+        ? { lastMessagePreview: callHistoryLabel(newest.call, userId), lastMessageAt: newest.createdAt }
+        : null;
+    },
     now: serverNow,
   });
   const readByOthers = new ReadByOthers(guardedLocalStorage, userId);
@@ -231,6 +244,11 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     visibleChat,
     idleRefresh,
   ];
+  const allSent = (chatIds: readonly string[]) => writing.allSent(chatIds);
+  const refreshShown = () => {
+    // A dialog may lie over the open chat, which then doesn't count as visible.
+    for (const conversation of conversations.values()) if (conversation.isShown) void conversation.refresh();
+  };
   return {
     list,
     readingPositions,
@@ -259,16 +277,16 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
           };
         },
       }),
-    leaveGroup: createLeaveGroup({ chatsApi, list, protectedChats }),
+    leaveGroup: createLeaveGroup({ chatsApi, list, protectedChats, allSent }),
+    allSent,
     setVisibleChat: (chatId) => visibleChat.set(chatId),
     isVisible,
     cryptoReady() {
       list.checkPlainAgain();
       void list.refresh();
-      // A dialog may lie over the open chat, which then doesn't count as visible.
-      for (const conversation of conversations.values())
-        if (conversation.isShown) void conversation.refresh();
+      refreshShown();
     },
+    refreshShown,
     start() {
       const stops = parts.map((part) => part.start());
       // Otherwise the connection to the service begins with it.

@@ -92,6 +92,12 @@ export class Composers {
     this.composers.get(chatId)?.observeAccepted(messages);
   }
 
+  /** Whether files, a voice note or an edit of the chat are on their way. */
+  isSending(chatId: string): boolean {
+    const state = this.composers.get(chatId)?.state.getState();
+    return !!state && (state.sending || state.voiceNotes.some(({ sending }) => sending));
+  }
+
   messageDeleted(chatId: string, messageId: string): void {
     this.composers.get(chatId)?.messageDeleted(messageId);
   }

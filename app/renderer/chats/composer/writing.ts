@@ -1,4 +1,5 @@
 import type { ChatsClient } from '@nadri/api-client';
+import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import type { AccountPart } from '../../core/account-part';
 import type { RealtimeClient } from '../../core/realtime-client';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
@@ -58,6 +59,23 @@ export class Writing implements AccountPart {
       this.typing.stop();
       this.services.realtime.off('disconnect', disconnected);
     };
+  }
+
+  /** Resolves once nothing that the user has written in these chats waits to be sent. */
+  allSent(chatIds: readonly string[]): Promise<void> {
+    const { outbox, composers } = this;
+    const isWaiting = ({ chatId, state, retryable }: OutboxItem) =>
+      !!chatId && chatIds.includes(chatId) && (state === 'waiting' || (state === 'error' && !!retryable));
+    return new Promise((resolve) => {
+      const look = () => {
+        const isSending = chatIds.some((chatId) => composers.isSending(chatId));
+        if (isSending || outbox.state.getState().items.some(isWaiting)) return;
+        for (const stop of stops) stop();
+        resolve();
+      };
+      const stops = [outbox.state.subscribe(look), composers.state.subscribe(look)];
+      look();
+    });
   }
 
   async forget(): Promise<void> {

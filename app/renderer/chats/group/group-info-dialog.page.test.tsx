@@ -14,15 +14,16 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('leaving a group closes its dialog, but not that of a group opened meanwhile', async () => {
+test('leaving a group says what it waits for and closes its dialog, but not that of a group opened meanwhile', async () => {
   let finishLeaving = () => {};
   const chatsApi = {
     getChat: async (id: string) => ({
       chat: { id, title: `Группа ${id}`, currentUserRole: 'member', participants: [] },
     }),
   };
-  const leaveGroup = () =>
+  const leaveGroup: Chats['leaveGroup'] = (_, onWaiting) =>
     new Promise<void>((resolve) => {
+      onWaiting?.('Сначала отправляется прощание.');
       finishLeaving = resolve;
     });
   const people = fakePeople();
@@ -39,6 +40,7 @@ test('leaving a group closes its dialog, but not that of a group opened meanwhil
   const { rerender } = render(dialogOf('one'));
   await screen.findByRole('heading', { name: 'Группа one' });
   fireEvent.click(screen.getByRole('button', { name: 'Выйти из группы' }));
+  expect(screen.getByRole('status').textContent).toBe('Сначала отправляется прощание.');
   rerender(dialogOf('other'));
   await screen.findByRole('heading', { name: 'Группа other' });
   await act(async () => finishLeaving());

@@ -66,6 +66,7 @@ function GroupInfo({ chatId, onClose }: { chatId: string; onClose: () => void })
   const { busy: isBusy, error, run, clearError } = useAction();
   const [failureTitle, setFailureTitle] = useState('');
   const [isOwnerLeaving, setOwnerLeaving] = useState(false);
+  const [waitingFor, setWaitingFor] = useState<string | null>(null);
   const isLeft = useIsLeft();
 
   const show = async () => {
@@ -87,7 +88,7 @@ function GroupInfo({ chatId, onClose }: { chatId: string; onClose: () => void })
     setFailureTitle('Не удалось выйти из группы');
     const isOwner = group?.currentUserRole === 'owner';
     setOwnerLeaving(isOwner);
-    if (isOwner || !(await run(() => leaveGroup(chatId)))) return;
+    if (isOwner || !(await run(() => leaveGroup(chatId, setWaitingFor)))) return;
     // Another group's information may be shown by now.
     if (!isLeft()) onClose();
     void list.refresh();
@@ -125,6 +126,7 @@ function GroupInfo({ chatId, onClose }: { chatId: string; onClose: () => void })
         <LogOut size={18} aria-hidden="true" />
         Выйти из группы
       </Button>
+      {waitingFor && <p role="status">{waitingFor}</p>}
     </div>
   );
 }
