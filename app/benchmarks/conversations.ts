@@ -111,7 +111,11 @@ async function openChats(folder: string) {
   ];
   const list = new AccountChatList({
     chatsApi: { getChats: async () => ({ chats, legacyHistoryPurged: false }) } as never,
-    protectedChats: { localPreviews: async () => ({}), protectedAmong: async () => [] },
+    protectedChats: {
+      localPreviews: async () => ({}),
+      protectedAmong: async () => [],
+      checkPartners: async () => ({ partners: {}, doubles: [] }),
+    },
     legacyHistory: { purged: false, purge: async () => {} },
     seenChats: new SeenChats({ getItem: () => null, setItem: () => {} }, userId),
     now: Date.now,
