@@ -98,7 +98,7 @@ it('lets the new owner into the chats of closed channels before the old one lose
   };
   await run();
   expect(ownerId).toBe('boris');
-  expect(farewell.tell).toHaveBeenLastCalledWith(expect.stringContaining('2 из 2'));
+  expect(farewell.tell).toHaveBeenCalledWith(expect.stringContaining('2 из 2'));
   expect(stored.size).toBe(0);
 });
 

@@ -64,6 +64,7 @@ export class HandOver {
     return this.inOneTab(async () => {
       try {
         await this.letIn(id, heirId, farewell);
+        farewell.tell('Передаём владение…');
         await this.transfer(id, heirId, name);
       } finally {
         await this.endLoans();
@@ -182,7 +183,8 @@ export class HandOver {
         // Without a connection all others would fail as well, each after a while.
         if (!isRefusal(error)) return;
       }
-      this.setLoans(this.loans().filter(({ channelId }) => channelId !== loan.channelId));
+      const isThis = ({ channelId, heirId }: Loan) => channelId === loan.channelId && heirId === loan.heirId;
+      this.setLoans(this.loans().filter((one) => !isThis(one)));
     }
   }
 
