@@ -57,6 +57,12 @@ test('what others write is read aloud once, and nothing else', async () => {
   await act(async () => document.dispatchEvent(new Event('visibilitychange')));
   expect(heard).toEqual(['Анна Орлова: пока окно скрыто']);
   observer.disconnect();
+
+  // Nobody comes across it later, also when its place in the history is left.
+  await change({ messages: shown().map((one) => ({ ...one, isDeleted: one.id === 'две' })) });
+  await change({ messages: [] });
+  expect(log.textContent).toContain('сразу');
+  expect(log.textContent).not.toContain('две');
 });
 
 test.each([

@@ -51,6 +51,13 @@ export function NewMessages({ conversation }: { conversation: Conversation }) {
     setLines((before) => [...before.slice(-KEPT_LINES), ...added]);
   }, [messages, isCaughtUp, isHidden, openedAt, view]);
 
+  useEffect(() => {
+    const deleted = new Set(messages.flatMap(({ id, isDeleted }) => (isDeleted ? id : [])));
+    setLines((before) =>
+      before.some(({ id }) => deleted.has(id)) ? before.filter(({ id }) => !deleted.has(id)) : before,
+    );
+  }, [messages]);
+
   return createPortal(
     <div role="log" aria-live="polite" aria-label="Новые сообщения" className="visually-hidden">
       {lines.map(({ id, text }) => (
