@@ -356,6 +356,22 @@ test('a missed call counts, is announced, and is read with the whole chat', asyn
   expect(service.chatsApi.markChatAsRead).toHaveBeenCalledWith('a', undefined);
 });
 
+test('a missed call is counted at once in a protected chat that was open before', async () => {
+  const { tell, list, conversations } = await play(listed('a', 'e2ee_required'));
+  await conversations.get('a').load();
+  tell('call:history_updated', {
+    id: 'call',
+    chatId: 'a',
+    callerId: 'other',
+    calleeId: userId,
+    status: 'missed',
+    mediaConnected: false,
+    startedAt: timeOf(5),
+    endedAt: timeOf(6),
+  });
+  expect(list.find('a')).toMatchObject({ unreadCount: 1, lastMessagePreview: 'Пропущенный аудиозвонок' });
+});
+
 test('a call stays the latest thing in a protected chat until somebody writes', async () => {
   const { tell, list } = await play(listed('a', 'e2ee_required'));
   tell('call:history_updated', {

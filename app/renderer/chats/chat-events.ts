@@ -148,6 +148,7 @@ export class ChatEvents implements AccountPart {
   private connected(): void {
     const { list, conversations } = this.services;
     this.joinListedChats();
+    list.noteMissedEvents();
     void list.refresh();
     for (const conversation of conversations.values()) {
       if (!conversation.isShown) continue;
@@ -265,11 +266,13 @@ export class ChatEvents implements AccountPart {
   private call(call: CallRecord): void {
     const { userId, list, conversations, notifier, isVisible } = this.services;
     const { id, chatId, startedAt, endedAt } = call;
-    if (endedAt) conversations.peek(chatId)?.history.receiveCall(callMessage(call));
-    if (!this.seenCalls.add(id)) return;
+    const isNew = this.seenCalls.add(id);
     const isUnread = isMissedIncomingCall(call, userId) && !isVisible(chatId);
     const preview = callHistoryLabel(call, userId);
-    if (!list.noteLatest(chatId, { preview, at: startedAt, isUnread })) void list.refresh();
+    // Before the history tells the list of it, which counts only what is newer than all it knows.
+    if (isNew && !list.noteLatest(chatId, { preview, at: startedAt, isUnread })) void list.refresh();
+    if (endedAt) conversations.peek(chatId)?.history.receiveCall(callMessage(call));
+    if (!isNew) return;
     list.noteCall(chatId, { lastMessagePreview: preview, lastMessageAt: startedAt });
     if (isUnread) notifier.missedCall(call, list.find(chatId)?.title);
   }

@@ -329,6 +329,18 @@ test('a message that is pinned in a protected chat appears among the pins, thoug
   expect(pins()).toEqual([]);
 });
 
+test('what somebody else has read in a chat that was left takes no newer message out of the list', async () => {
+  const service = new PlayedService(listed('a', 'e2ee_required'));
+  service.history = [row(1, { senderUserId: userId })];
+  const conversation = await service.open('a');
+  await conversation.load();
+  const newest = { lastMessagePreview: 'Сборка упала', lastMessageAt: timeOf(2) };
+  service.list.setLocalHistory('a', 'ready', newest);
+  conversation.history.readByOther(timeOf(2));
+  expect(service.list.find('a')).toMatchObject(newest);
+  expect(conversation.find('m1')?.status).toBe('read');
+});
+
 test('the newest messages of a long history are shown first, and stay the same with the rest', async () => {
   const service = new PlayedService(listed('chat', 'e2ee_required'));
   service.history = minutes(1, 400).map((minute) => row(minute));

@@ -86,6 +86,21 @@ export class ProtectedHistory extends History {
 
   private take(rows: ChatHistory): void {
     if (this.isTaken(rows)) return;
+    const { last, localHistoryState } = this.show(rows);
+    const preview = last && {
+      lastMessagePreview: messagePreviewText(last.text, last.attachments),
+      lastMessageAt: last.createdAt,
+    };
+    const isUnknown = !last && rows.pendingMaterial;
+    this.services.list.setLocalHistory(
+      this.chatId,
+      localHistoryState,
+      isUnknown ? undefined : (preview ?? null),
+    );
+  }
+
+  /** Also returns the last message that is not deleted. */
+  private show(rows: ChatHistory) {
     this.rows = rows;
     const written = this.reader.read(rows);
     const isSame =
@@ -101,23 +116,13 @@ export class ProtectedHistory extends History {
       { loaded: true, localHistoryState, ...(!arePinsSame && { pinnedMessages: pins }) },
       isSame ? this.messages : mergeCalls(written, this.calls),
     );
-    const preview = last && {
-      lastMessagePreview: messagePreviewText(last.text, last.attachments),
-      lastMessageAt: last.createdAt,
-    };
-    const isUnknown = !last && rows.pendingMaterial;
-    this.services.list.setLocalHistory(
-      this.chatId,
-      localHistoryState,
-      isUnknown ? undefined : (preview ?? null),
-    );
+    return { last, localHistoryState } as const;
   }
 
   readByOther(lastReadAt: string): void {
     this.reader.readByOther(lastReadAt);
-    const { rows } = this;
-    this.rows = [];
-    if (rows.length > 0) this.take(rows);
+    // The list knows of newer messages when nobody reads the chat here.
+    if (this.rows.length > 0) this.show(this.rows);
   }
 
   connectionLost(): void {

@@ -1,6 +1,6 @@
 import { ApiError, type Chat } from '@nadri/api-client';
 import { expect, test, vi } from 'vitest';
-import { AccountChatList, type ChatListServices } from './account-chat-list';
+import { AccountChatList, type ChatListServices, type LocalPreview } from './account-chat-list';
 import { SeenChats } from './seen-chats';
 
 const chat = (id: string, fields: Partial<Chat> = {}): Chat => ({
@@ -38,6 +38,7 @@ function openList(chats: Chat[], storage = new PageStorage(), userId = 'me') {
   const protectedChats = {
     localPreviews: vi.fn(async (ids: readonly string[]) => Object.fromEntries(ids.map((id) => [id, null]))),
     protectedAmong: vi.fn(async (ids: readonly string[]) => ids.filter((id) => service.groups.has(id))),
+    checkPartners: async () => ({ partners: {}, doubles: [] }),
   };
   const legacyHistory = {
     purged: false,
@@ -51,6 +52,7 @@ function openList(chats: Chat[], storage = new PageStorage(), userId = 'me') {
     seenChats: new SeenChats(storage, userId),
     now: () => 0,
     readSaved: async (): Promise<Chat[] | undefined> => undefined,
+    newestCall: vi.fn(async (_id: string): Promise<LocalPreview | null> => null),
   };
   const list: AccountChatList = new AccountChatList(services as unknown as ChatListServices);
   const shown = () => list.state.getState().chats;
@@ -304,4 +306,46 @@ test('a protected chat moves up with what was just written there, and not with w
   write('c', '2026-01-01T00:00:05.000Z');
   write('b', '2025-12-31T00:00:00.000Z');
   expect(shown().map(({ id }) => id)).toEqual(['c', 'a', 'b']);
+});
+
+test('a call of which no event told is what the list shows, and is looked for once', async () => {
+  const [before, at] = ['2026-01-01T08:00:00.000Z', '2026-01-01T09:00:00.000Z'];
+  const secret = { cryptoMode: 'e2ee_required', lastMessageAt: at } as const;
+  const { services, list, shown, protectedChats } = openList([
+    chat('broken', secret),
+    chat('max', secret),
+    chat('read', { ...secret, lastMessageAt: before }),
+    chat('group', { ...secret, type: 'group' }),
+  ]);
+  const message = { textSource: 'возьми трубку', attachments: [], createdAt: before };
+  protectedChats.localPreviews.mockResolvedValue({ max: message, read: message } as never);
+  const missed = { lastMessagePreview: 'Пропущенный аудиозвонок', lastMessageAt: at };
+  services.newestCall.mockImplementation(async (id) => {
+    if (id === 'broken') throw new Error('offline');
+    return missed;
+  });
+  await list.refresh();
+  expect(services.newestCall).not.toHaveBeenCalled();
+  list.noteMissedEvents();
+  await list.refresh();
+  await vi.waitFor(() => expect(shown()[1]).toMatchObject(missed));
+  await list.refresh();
+  await vi.waitFor(() => expect(services.newestCall).toHaveBeenCalledTimes(3));
+  expect(services.newestCall.mock.calls.flat()).toEqual(['broken', 'max', 'broken']);
+});
+
+test('a message that came while the previews were being read stays in the list', async () => {
+  const at = '2026-01-01T00:00:00.000Z';
+  const { list, shown, protectedChats } = openList([chat('a', { cryptoMode: 'e2ee_required' })]);
+  const old = { a: { textSource: 'old', attachments: [], createdAt: at } };
+  const answer = holdAnswer(protectedChats.localPreviews, old);
+  const reading = list.refresh();
+  await vi.waitFor(() => expect(protectedChats.localPreviews).toHaveBeenCalled());
+  list.setLocalHistory('a', 'ready', {
+    lastMessagePreview: 'new',
+    lastMessageAt: '2026-01-01T00:00:05.000Z',
+  });
+  answer();
+  await reading;
+  expect(shown()[0]?.lastMessagePreview).toBe('new');
 });

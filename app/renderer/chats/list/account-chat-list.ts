@@ -1,4 +1,4 @@
-import type { Chat, ChatCryptoMode, ChatsClient } from '@nadri/api-client';
+import { ApiError, type Chat, type ChatCryptoMode, type ChatsClient } from '@nadri/api-client';
 import { messagePreviewText } from '@nadri/shared/chat/message-content';
 import { createStore } from 'zustand/vanilla';
 import { SingleRun } from '../../core/single-run';
@@ -24,11 +24,16 @@ export interface ChatListServices {
   >;
   /** Undefined when the service is to be asked. */
   readSaved?(): Promise<Chat[]> | undefined;
-  readonly protectedChats: Pick<ProtectedChats, 'localPreviews' | 'protectedAmong'>;
+  readonly protectedChats: Pick<ProtectedChats, 'localPreviews' | 'protectedAmong' | 'checkPartners'>;
   readonly legacyHistory: { readonly purged: boolean; purge(): Promise<void> };
   readonly seenChats: SeenChats;
+  /** The last call of a chat of two, which the service keeps apart from a protected history. */
+  newestCall(chatId: string): Promise<LocalPreview | null>;
   now(): number;
 }
+
+/** How many chats are asked for a call after a pause: hardly anybody looks further down the list. */
+const SEARCHED_CHATS = 20;
 
 /** What this device knows of a protected chat, whose texts the service cannot read. */
 export interface LocalPreview {
@@ -59,6 +64,12 @@ export class AccountChatList implements ChatList {
   private readonly localPreviews = new Map<string, LocalPreview>();
   /** The newest call of each chat, which the service's list does not have for a protected one. */
   private readonly callPreviews = new Map<string, LocalPreview>();
+  /** Of a call in these chats no event may have told. */
+  private readonly perhapsCalled = new Set<string>();
+  private readonly callSearch = new SingleRun(() => this.findCalls());
+  private hasMissedEvents = false;
+  /** What was told of protected chats while the previews were being read is newer. */
+  private readonly previewedWhileReading = new Set<string>();
   /** What events and actions told while the list was being read is newer than the answer. */
   private readonly changedWhileLoading = new Set<string>();
   private readonly removedWhileLoading = new Set<string>();
@@ -74,6 +85,11 @@ export class AccountChatList implements ChatList {
 
   refresh(): Promise<void> {
     return this.reading.run();
+  }
+
+  /** There was no connection: what came meanwhile is in the next list. */
+  noteMissedEvents(): void {
+    this.hasMissedEvents = true;
   }
 
   noteChange(chatId: string): void {
@@ -93,9 +109,13 @@ export class AccountChatList implements ChatList {
     return this.state.getState().chats.find(({ id }) => id === chatId);
   }
 
-  /** The other person of a chat of two, also when the service names nobody or somebody else any more. */
-  partnerOf(chatId: string): string | undefined {
-    return this.services.seenChats.partner(chatId);
+  /**
+   * The other person of a chat of two, also when the service names nobody or somebody else any more. If it never has, `others`
+   * does, who take part in the chat: nobody could be kept out of one that is shown as a chat of two.
+   */
+  partnerOf(chatId: string, others: readonly string[] = []): string | undefined {
+    const known = this.services.seenChats.partner(chatId);
+    return known ?? (this.find(chatId)?.type === 'direct' ? others[0] : undefined);
   }
 
   private async read(): Promise<void> {
@@ -104,15 +124,21 @@ export class AccountChatList implements ChatList {
     this.removedWhileLoading.clear();
     this.raisedWhileLoading.clear();
     this.state.setState({ chatsLoading: true });
+    const { hasMissedEvents } = this;
+    this.hasMissedEvents = false;
     try {
       const saved = await readSaved?.();
       const answer = saved ? { chats: saved, legacyHistoryPurged: false } : await chatsApi.getChats();
       if (answer.legacyHistoryPurged) void legacyHistory.purge();
       this.takeList(answer.chats, !saved);
-      if (await this.checkPlain(answer.chats)) this.takeList(answer.chats, !saved);
+      const isPlain = await this.checkPlain(answer.chats);
+      if ((await this.checkPartners(answer.chats)) || isPlain) this.takeList(answer.chats, !saved);
       await this.readLocalPreviews();
+      if (hasMissedEvents) this.noteUnexplained(answer.chats);
+      if (this.perhapsCalled.size > 0) void this.callSearch.join();
       this.state.setState({ chatsLoading: false, chatListError: null });
     } catch (error) {
+      this.hasMissedEvents ||= hasMissedEvents;
       this.state.setState({ chatsLoading: false, chatListError: userErrorMessage(error) });
     }
   }
@@ -149,6 +175,21 @@ export class AccountChatList implements ChatList {
     if (isOutdated) void this.refresh();
   }
 
+  /** The protected store knows with whom chats are. Returns whether the service has told it otherwise. */
+  private async checkPartners(listed: readonly Chat[]): Promise<boolean> {
+    const { protectedChats, seenChats } = this.services;
+    const toldOf = ({ id, directUserId }: Chat) =>
+      (this.knownMode(id) === 'legacy_plain' ? directUserId : this.partnerOf(id)) ?? null;
+    const told = Object.fromEntries(listed.map((chat) => [chat.id, toldOf(chat)]));
+    const known = await protectedChats.checkPartners(told).catch(() => undefined);
+    if (!known) return false;
+    const wrong = Object.entries(known.partners).filter(([id, userId]) => this.partnerOf(id) !== userId);
+    for (const [id, userId] of wrong) seenChats.correctPartner(id, userId);
+    // Whoever has a protected chat with the user has no plain one.
+    this.addCryptoModes(Object.fromEntries(known.doubles.map((id) => [id, 'e2ee_enrolling'])));
+    return wrong.length + known.doubles.length > 0;
+  }
+
   /** The protected store may know better than the service. Returns whether it has just shown that a chat is plain. */
   private async checkPlain(listed: readonly Chat[]): Promise<boolean> {
     const called = listed
@@ -162,7 +203,10 @@ export class AccountChatList implements ChatList {
   private withWhatIsReadable(chat: Chat): Chat {
     const cryptoMode = this.state.getState().chatCryptoModes[chat.id];
     if (cryptoMode === 'legacy_plain') return chat;
-    return { ...chat, cryptoMode, ...(this.newestPreview(chat) ?? { lastMessagePreview: null }) };
+    // Otherwise what is written from somebody's profile would go to whomever the service likes.
+    const directUserId = chat.directUserId && (this.partnerOf(chat.id) ?? chat.directUserId);
+    const preview = this.newestPreview(chat) ?? { lastMessagePreview: null };
+    return { ...chat, cryptoMode, ...(directUserId && { directUserId }), ...preview };
   }
 
   private newestPreview({ id, lastMessageAt }: Chat): LocalPreview | undefined {
@@ -174,15 +218,40 @@ export class AccountChatList implements ChatList {
     return call && (!newest || newest <= call.lastMessageAt) ? call : message;
   }
 
+  /** Something newer than this device knows: messages that it is about to read, or a call. */
+  private noteUnexplained(listed: readonly Chat[]): void {
+    const { chatCryptoModes } = this.state.getState();
+    const unexplained = listed.filter(({ id, type, lastMessageAt }) => {
+      if (type !== 'direct' || chatCryptoModes[id] !== 'e2ee_required' || !lastMessageAt) return false;
+      const known = [this.localPreviews.get(id), this.callPreviews.get(id)];
+      return !known.some((preview) => preview && preview.lastMessageAt >= lastMessageAt);
+    });
+    for (const { id } of unexplained.slice(0, SEARCHED_CHATS)) this.perhapsCalled.add(id);
+  }
+
+  /** One after another, so that the rest of the start isn't kept waiting. What fails is tried with the next list. */
+  private async findCalls(): Promise<void> {
+    for (const id of [...this.perhapsCalled]) {
+      const call = await this.services.newestCall(id).catch((error) => {
+        if (error instanceof ApiError && error.status < 500) return null;
+        return undefined;
+      });
+      if (call === undefined) continue;
+      this.perhapsCalled.delete(id);
+      if (call) this.noteCall(id, call);
+    }
+  }
+
   private async readLocalPreviews(): Promise<void> {
     const { chats, chatCryptoModes } = this.state.getState();
     const asked = chats.filter(({ id }) => chatCryptoModes[id] === 'e2ee_required').map(({ id }) => id);
     if (asked.length === 0) return;
+    this.previewedWhileReading.clear();
     // Without them the list shows what the service knows.
     const previews = await this.services.protectedChats.localPreviews(asked).catch(() => null);
     if (!previews) return;
     const states: Record<string, 'ready' | 'locked' | 'empty'> = {};
-    for (const id of asked) {
+    for (const id of asked.filter((one) => !this.previewedWhileReading.has(one))) {
       const message = previews[id];
       const known = this.state.getState().localHistoryStates[id];
       states[id] = message ? 'ready' : known === 'empty' ? 'empty' : 'locked';
@@ -270,6 +339,10 @@ export class AccountChatList implements ChatList {
     );
   }
 
+  noteProtected(chatId: string): void {
+    this.addCryptoModes({ [chatId]: 'e2ee_enrolling' });
+  }
+
   private knownMode(chatId: string): ChatCryptoMode | undefined {
     return this.state.getState().chatCryptoModes[chatId];
   }
@@ -353,6 +426,7 @@ export class AccountChatList implements ChatList {
   ): void {
     this.setLocalHistoryStates({ [chatId]: state });
     if (preview === undefined) return;
+    this.previewedWhileReading.add(chatId);
     if (preview) this.localPreviews.set(chatId, preview);
     else this.localPreviews.delete(chatId);
     this.change((chat) => (chat.id === chatId ? this.withWhatIsReadable(chat) : chat));
@@ -445,18 +519,13 @@ export class AccountChatList implements ChatList {
     this.state.setState({ chatListMutationError: null });
   }
 
-  async deleteChat(chatId: string): Promise<boolean> {
-    this.state.setState({ chatListMutationError: null });
+  async deleteChat(chatId: string): Promise<void> {
     try {
       await this.services.chatsApi.deleteChat(chatId);
-    } catch (error) {
-      this.state.setState({ chatListMutationError: userErrorMessage(error) });
+      this.remove(chatId);
+    } finally {
       void this.refresh();
-      return false;
     }
-    this.remove(chatId);
-    void this.refresh();
-    return true;
   }
 
   /** One after another for each chat. Shows the change at once, then what the service made of it; a failure takes back these fields alone. */

@@ -25,11 +25,13 @@ export interface ChatList {
   refresh(): Promise<void>;
   /** Asks the service and the protected store when it isn't known. A chat never returns to less protection. */
   cryptoMode(chatId: string): Promise<ChatCryptoMode>;
+  /** The user has made it as a protected one. */
+  noteProtected(chatId: string): void;
   togglePinned(chatId: string): Promise<void>;
   toggleScrollPin(chatId: string): Promise<void>;
   mute(chatId: string, duration: MuteDuration): Promise<void>;
   unmute(chatId: string): Promise<void>;
   dismissMutationError(): void;
-  /** For everybody in it. Returns whether it worked. */
-  deleteChat(chatId: string): Promise<boolean>;
+  /** For everybody in it. Rejects when the service does. */
+  deleteChat(chatId: string): Promise<void>;
 }

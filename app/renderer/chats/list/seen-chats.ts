@@ -34,6 +34,12 @@ export class SeenChats {
     this.partners.set(chatId, first ?? userId);
   }
 
+  /** What is written there has shown that it is somebody else. */
+  correctPartner(chatId: string, userId: string): void {
+    this.write('partner', chatId, userId);
+    this.partners.set(chatId, userId);
+  }
+
   private key(fact: string, chatId: string): string {
     return `nadri:chat-${fact}:v1:${this.userId}:${chatId}`;
   }

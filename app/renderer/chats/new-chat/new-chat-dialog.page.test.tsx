@@ -4,7 +4,9 @@ import { SignedInContext } from '../../core/account-context';
 import { PageActionsContext } from '../../core/page-actions';
 import { stubLayout } from '../../testing/stub-layout';
 import { type Chats, ChatsContext } from '../chats';
+import type { ChatList } from '../list/chat-list';
 import { aChat, fakeChatList } from '../testing/fake-chat-list';
+import { PlayedService } from '../testing/played-chats';
 import { NewChatDialog } from './new-chat-dialog';
 
 beforeEach(() => {
@@ -19,18 +21,20 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('a new group opens although its picture does not get through', async () => {
-  const chatsApi = {
-    createChat: async () => ({ chatId: 'new' }),
-    uploadGroupAvatar: () => new Promise(() => {}),
-  };
+const boris = aChat({
+  id: 'd',
+  type: 'direct',
+  title: 'Борис',
+  directUserId: 'boris',
+  lastMessageAt: '2026-05-01T10:00:00Z',
+});
+
+function openDialog(chatsApi: object, list: ChatList) {
   const signedIn = {
     user: { id: 'me' },
     services: { chatsApi, usersApi: {} },
     platform: { capabilities: {} },
   };
-  const boris = { id: 'd', type: 'direct', title: 'Борис', directUserId: 'boris' } as const;
-  const list = fakeChatList({ chats: [aChat({ ...boris, lastMessageAt: '2026-05-01T10:00:00Z' })] });
   const openChat = vi.fn();
   const onClose = vi.fn();
   const dialog = { mode: 'group' as const };
@@ -45,10 +49,34 @@ test('a new group opens although its picture does not get through', async () => 
   );
   fireEvent.change(screen.getByLabelText('Название'), { target: { value: 'Поход' } });
   fireEvent.click(screen.getByRole('button', { name: 'Добавить Борис' }));
+  return { openChat, onClose };
+}
+
+test('a new group opens although its picture does not get through', async () => {
+  const chatsApi = {
+    createChat: async () => ({ chatId: 'new' }),
+    uploadGroupAvatar: () => new Promise(() => {}),
+  };
+  const { openChat, onClose } = openDialog(chatsApi, fakeChatList({ chats: [boris] }));
   const files = [new File(['a'], 'a.png', { type: 'image/png' })];
   fireEvent.change(document.querySelector('input[type=file]')!, { target: { files } });
   fireEvent.click(screen.getByRole('button', { name: 'Создать группу' }));
   await act(() => vi.advanceTimersByTimeAsync(60_000));
   expect(onClose).toHaveBeenCalled();
   expect(openChat).toHaveBeenCalledWith('new');
+});
+
+test('a new group is protected, whatever the service makes of it', async () => {
+  const service = new PlayedService(boris);
+  const { list } = service;
+  const createChat = async () => {
+    service.chats.push(aChat({ id: 'new', type: 'group', title: 'Поход', cryptoMode: 'legacy_plain' }));
+    return { chatId: 'new' };
+  };
+  await list.refresh();
+  const { openChat } = openDialog({ createChat }, list);
+  fireEvent.click(screen.getByRole('button', { name: 'Создать группу' }));
+  await vi.waitFor(() => expect(openChat).toHaveBeenCalledWith('new'));
+  await list.refresh();
+  expect(await list.cryptoMode('new')).not.toBe('legacy_plain');
 });

@@ -186,6 +186,7 @@ function useNewGroup(isOpen: boolean, onClose: () => void) {
     const { chatsApi } = services;
     const { chatId } = await chatsApi.createChat(name, ids, pendingGroupRequestId(user.id, name, ids));
     forgetPendingGroup(user.id);
+    list.noteProtected(chatId);
     if (avatar) {
       await within(AVATAR_WAIT_MS, chatsApi.uploadGroupAvatar(chatId, avatar)).catch((failure) =>
         console.warn('[group] avatar upload failed', failure),

@@ -43,11 +43,12 @@ export function fakeChatList(state: Partial<ChatListState> = {}): ChatList & { a
     })),
     refresh: note('refresh', undefined),
     cryptoMode: note('cryptoMode', 'e2ee_required' as const),
+    noteProtected: () => {},
     togglePinned: note('togglePinned', undefined),
     toggleScrollPin: note('toggleScrollPin', undefined),
     mute: note('mute', undefined),
     unmute: note('unmute', undefined),
     dismissMutationError: note('dismissMutationError', undefined),
-    deleteChat: note('deleteChat', true),
+    deleteChat: note('deleteChat', undefined),
   };
 }

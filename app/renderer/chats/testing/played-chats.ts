@@ -110,6 +110,7 @@ export class PlayedService {
 
   readonly protectedChats = {
     protectedAmong: vi.fn(async (ids: readonly string[]) => ids.filter((id) => this.groups.has(id))),
+    checkPartners: async () => ({ partners: {}, doubles: [] }),
     localPreviews: vi.fn(async () => ({})),
     resumeEnrollment: vi.fn(async () => {}),
     localHistory: vi.fn(async (_chatId: string, known?: KnownHistory) => this.readHistory(known)),
@@ -141,6 +142,7 @@ export class PlayedService {
     protectedChats: this.protectedChats,
     legacyHistory: { purged: false, purge: async () => {} },
     seenChats: new SeenChats(this.storage, userId),
+    newestCall: async () => null,
     now: () => 0,
   });
 
