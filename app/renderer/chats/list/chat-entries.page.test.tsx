@@ -1,3 +1,4 @@
+import { ApiError } from '@nadri/api-client';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -100,12 +101,13 @@ it.each([
   expect(list.asked).toEqual([asked]);
 });
 
-it('deletes a chat after a question, which stays when it fails', async () => {
-  list.deleteChat = vi.fn().mockResolvedValueOnce(false).mockResolvedValueOnce(true);
+it('deletes a chat after a question, which says why it failed', async () => {
+  const refusal = new ApiError('Only owners and admins may do this', 403);
+  list.deleteChat = vi.fn(async () => {}).mockRejectedValueOnce(refusal);
   fireEvent.contextMenu(entry(/^Анна/));
   await userEvent.click(await screen.findByRole('menuitem', { name: 'Удалить' }));
   await userEvent.click(await screen.findByRole('button', { name: 'Удалить' }));
-  await screen.findByRole('alert');
+  expect((await screen.findByRole('alert')).textContent).toContain('У вас недостаточно прав');
   await userEvent.click(screen.getByRole('button', { name: 'Удалить' }));
   await vi.waitFor(() => expect(screen.queryByRole('alertdialog')).toBeNull());
   expect(list.deleteChat).toHaveBeenCalledTimes(2);

@@ -54,9 +54,7 @@ export function DeleteChatDialog({ chatId, onClose }: ChatDialogProps) {
       icon={<Trash2 size={20} />}
       title="Если удалить чат, история переписки будет навсегда потеряна. Удалить чат?"
       confirmLabel="Удалить"
-      onConfirm={async () => {
-        if (chatId && !(await list.deleteChat(chatId))) throw new Error('The chat could not be deleted');
-      }}
+      onConfirm={() => chatId && list.deleteChat(chatId)}
       onClose={onClose}
     />
   );
