@@ -103,3 +103,32 @@ test('a chat whose groups the service has once counted wrongly comes back after 
   await maintain(computer);
   expect((await computer.run('get_checkpoint', { chatId }))['groupId']).toBeTruthy();
 });
+
+test('somebody who shows each of two computers another device ends neither backups nor verified contacts', async () => {
+  const { device: phone } = await begin(world, 'Анна');
+  const laptop = await world.addDevice(phone);
+  await trustOf(laptop).initialize();
+  const groupId = await world.createGroup([phone, await world.register('Клара')]);
+  const stranger = new TestAccount();
+  const signer = stranger.add();
+  const before = stranger.roster;
+  for (const device of [phone, laptop]) {
+    const shown = new TestAccount(stranger.userId);
+    shown.events.push(...before.events);
+    shown.devices.push(...structuredClone(before.devices));
+    shown.keys.set(signer, stranger.keyOf(signer));
+    shown.add(signer);
+    device.falsify = (path, answer) =>
+      path === `/crypto/chats/${groupId}/rosters`
+        ? [...(answer as ChatRoster[]), { ...shown.roster, canRead: true }]
+        : answer;
+    await device.transport.contactStates(groupId);
+  }
+  await compareCodes(phone, groupId, stranger);
+  await trustOf(phone).flush();
+  await laptop.selfGroup.syncSelf();
+  expect(await laptop.run('contact_view', { targetUserId: stranger.userId })).toMatchObject({
+    status: 'verified',
+  });
+  expect(await trustOf(laptop).flush()).toMatchObject({ version: expect.any(Number) });
+});

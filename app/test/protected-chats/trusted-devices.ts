@@ -54,7 +54,7 @@ export async function resetAccount(world: World, account: Installation): Promise
 export async function compareCodes(
   { transport }: Installation,
   chatId: string,
-  { userId }: Installation,
+  { userId }: { readonly userId: string },
 ): Promise<void> {
   const states = await transport.contactStates(chatId);
   const { payload, revision } = states.find(({ targetUserId }) => targetUserId === userId)!;

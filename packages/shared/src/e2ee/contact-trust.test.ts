@@ -152,7 +152,6 @@ test('pins of one revision must agree, older ones change nothing', () => {
     mergeContactIdentityCheckpoints(record, {
       [userId]: { [checkpoint.identityFingerprint]: { ...checkpoint, ...change } },
     });
-  expect(identity({ eventHash: 'd'.repeat(64) })).toThrow('SECURITY_ROSTER_FORK');
   expect(identity({ version: 0 })).toThrow('SECURITY_CONTACT_CHECKPOINT');
 });
 

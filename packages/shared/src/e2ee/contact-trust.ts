@@ -221,7 +221,10 @@ export function mergeContactIdentityCheckpoints(
   }
 }
 
-/** What is known already if nothing of the other is newer. */
+/**
+ * What is known already if nothing of the other is newer. Another event in the same place changes nothing: a contact can show each
+ * computer another device, and neither backups nor verified contacts may end with that.
+ */
 function mergeIdentities(
   userId: string,
   known: Record<string, RosterCheckpoint> | undefined,
@@ -233,9 +236,6 @@ function mergeIdentities(
       throw new Error('SECURITY_CONTACT_CHECKPOINT');
     }
     const stored = known?.[fingerprint];
-    if (stored?.version === checkpoint.version && stored.eventHash !== checkpoint.eventHash) {
-      throw new Error('SECURITY_ROSTER_FORK');
-    }
     return !stored || stored.version < checkpoint.version;
   });
   return known && !newer.length ? known : { ...known, ...Object.fromEntries(newer) };

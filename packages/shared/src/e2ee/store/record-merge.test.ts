@@ -143,13 +143,17 @@ test('rosters only advance, and a contact’s other identity is not taken over',
   expect(record.trustedRosters?.[chatId]?.version).toBe(2);
   merge(userId, record, trusting(roster(3, 'c')));
   expect(record.trustedRosters?.[chatId]?.version).toBe(3);
-  expect(() => merge(userId, record, trusting(roster(3, 'x')))).toThrow('SECURITY_RECOVERY_ROSTER_FORK');
+  // They may have shown each of two computers another device.
+  merge(userId, record, trusting(roster(3, 'x')));
+  expect(record.trustedRosters?.[chatId]).toEqual(roster(3, 'c'));
   merge(userId, record, trusting(roster(4, 'd', 'other')));
   expect(record.trustedRosters?.[chatId]).toEqual(roster(3, 'c'));
 
   const own = create({ trustedRosters: { [userId]: roster(2, 'b') } });
-  const stranger = sent(create({ trustedRosters: { [userId]: roster(3, 'c', 'other') } }));
-  expect(() => merge(userId, own, stranger)).toThrow('SECURITY_RECOVERY_ROSTER_FORK');
+  for (const other of [roster(3, 'c', 'other'), roster(2, 'x')]) {
+    const stranger = sent(create({ trustedRosters: { [userId]: other } }));
+    expect(() => merge(userId, own, stranger)).toThrow('SECURITY_RECOVERY_ROSTER_FORK');
+  }
 });
 
 test('a floor of a chat is never lowered', () => {

@@ -321,15 +321,11 @@ function newerRoster(
   isOwn: boolean,
 ): RosterCheckpoint | undefined {
   if (!known) return incoming;
-  if (known.identityFingerprint !== incoming.identityFingerprint) {
-    // A contact's new identity was accepted on another device: this device still asks its user to decide.
-    if (!isOwn) return undefined;
-    throw new Error('SECURITY_RECOVERY_ROSTER_FORK');
-  }
-  if (known.version === incoming.version && known.eventHash !== incoming.eventHash) {
-    throw new Error('SECURITY_RECOVERY_ROSTER_FORK');
-  }
-  return known.version < incoming.version ? incoming : undefined;
+  const isOther = known.identityFingerprint !== incoming.identityFingerprint;
+  const isFork = known.version === incoming.version && known.eventHash !== incoming.eventHash;
+  if (isOwn && (isOther || isFork)) throw new Error('SECURITY_RECOVERY_ROSTER_FORK');
+  // A contact's new identity was accepted on another device: this device still asks its user to decide.
+  return !isOther && known.version < incoming.version ? incoming : undefined;
 }
 
 /** Raises the minimum versions below which no chat's history may be rolled back; none that is right is ever lowered. */
