@@ -16,6 +16,7 @@ import { RemoteAudioPlayback } from '../audio/live/remote-audio-playback';
 import { roomReconnectPolicy } from '../audio/live/room-reconnect-policy';
 import { RoomTracks } from '../audio/live/room-tracks';
 import { outputSinkId } from '../audio/output-device';
+import { SleepWatch } from '../core/sleep-watch';
 import { UserError } from '../core/user-error';
 import { startMeetingVideoDiagnostics } from './diagnostics/meeting-video-diagnostics';
 import { failScreenShare } from './fail-screen-share';
@@ -87,6 +88,7 @@ export class MeetingVisit {
   private readonly tracks = new RoomTracks(this.room);
   private readonly diagnostics = startMeetingVideoDiagnostics(this.room);
   private readonly closing = new AbortController();
+  private readonly sleep = new SleepWatch(() => this.state.getState().isReconnecting && this.interrupted());
   private readonly camera: OwnVideo;
   private readonly screen: OwnVideo;
   private readonly voices = new RemoteAudioPlayback(
@@ -144,6 +146,7 @@ export class MeetingVisit {
   close(): void {
     if (this.isOver) return;
     this.closing.abort();
+    this.sleep.stop();
     this.microphone?.close();
     this.camera.stop();
     this.screen.stop();
@@ -307,10 +310,7 @@ export class MeetingVisit {
 
   private listen(): void {
     const { room, services, showPeople } = this;
-    const showInterruption = () => {
-      this.show({ isReconnecting: true });
-      services.showStatus('Восстанавливаем соединение…');
-    };
+    const interrupted = () => this.interrupted();
     for (const event of [
       RoomEvent.ParticipantConnected,
       RoomEvent.ParticipantDisconnected,
@@ -346,8 +346,8 @@ export class MeetingVisit {
       })
       .on(RoomEvent.AudioPlaybackStatusChanged, () => this.show({ audioBlocked: !room.canPlaybackAudio }))
       // Without a network, the client first misses the service, and only much later the sound.
-      .on(RoomEvent.SignalReconnecting, showInterruption)
-      .on(RoomEvent.Reconnecting, showInterruption)
+      .on(RoomEvent.SignalReconnecting, interrupted)
+      .on(RoomEvent.Reconnecting, interrupted)
       .on(RoomEvent.Reconnected, () => {
         this.show({ isReconnecting: false });
         services.showStatus('Вы во встрече');
@@ -358,6 +358,16 @@ export class MeetingVisit {
           reason === DisconnectReason.PARTICIPANT_REMOVED || reason === DisconnectReason.ROOM_DELETED,
         ),
       );
+  }
+
+  private interrupted(): void {
+    const { services, sleep } = this;
+    if (sleep.hasJustWoken) {
+      services.lost(false);
+      return;
+    }
+    this.show({ isReconnecting: true });
+    services.showStatus('Восстанавливаем соединение…');
   }
 
   private play(track: RemoteAudioTrack, participant: RemoteParticipant): void {

@@ -290,6 +290,29 @@ test('somebody who already sees a shared screen waits for nobody', async () => {
   expect(watched).toHaveBeenCalled();
 });
 
+test('who may not enter hears of it although the first answer was lost', async () => {
+  around.getVoiceAccess = () => {
+    around.getVoiceAccess = async () => {
+      throw new ApiError('Forbidden', 403);
+    };
+    return new Promise(() => {});
+  };
+  session.connect('workshop').catch(() => {});
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(state().status).toBe('failed');
+});
+
+test('a change of the rights is noticed although the questions of an outage were never answered', async () => {
+  await session.connect('workshop');
+  around.getVoiceAccess = () => new Promise(() => {});
+  session.refreshMediaPermissions();
+  await vi.advanceTimersByTimeAsync(10_000);
+  around.getVoiceAccess = async () => ({ ...ACCESS, canPublishCamera: false });
+  session.refreshMediaPermissions();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(state().canPublishCamera).toBe(false);
+});
+
 test('who is sent away does not come back by themselves', async () => {
   await session.connect('workshop');
   around.done();
@@ -316,6 +339,45 @@ test('a recovery that was given up holds neither the microphone nor a call back'
   });
   session.connectionLost();
   expect([session.isJoined, session.sessionActivity(), state().status]).toEqual([false, 'none', 'failed']);
+});
+
+test('nobody is heard by opening a computer that has slept since yesterday', async () => {
+  const sleep = async (hours: number) => {
+    vi.setSystemTime(Date.now() + hours * 3_600_000);
+    await vi.advanceTimersByTimeAsync(1_000);
+  };
+  const loseService = async () => {
+    session.connectionLost();
+    await vi.advanceTimersByTimeAsync(1_000);
+  };
+  // The service may be missed only afterwards, or already while the network goes to sleep first.
+  for (const steps of [
+    [() => sleep(8), loseService],
+    [loseService, () => sleep(8)],
+  ]) {
+    around.pause = undefined;
+    await session.connect('workshop');
+    around.pause = new Promise(() => {});
+    around.done();
+    for (const step of steps) await step();
+    expect(around.done().slice(-2)).toEqual(['close', 'leave']);
+    const error = 'Не удалось восстановить голосовое подключение';
+    expect(state()).toMatchObject({ status: 'failed', error });
+  }
+});
+
+test('a short sleep is like a short outage, and a clock that is set right like nothing', async () => {
+  await session.connect('workshop');
+  around.done();
+  vi.setSystemTime(Date.now() + 60_000);
+  session.connectionLost();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(around.done()).toEqual(['enter workshop', 'open microphone']);
+  vi.setSystemTime(Date.now() + 3 * 3_600_000);
+  await vi.advanceTimersByTimeAsync(180_000);
+  session.connectionLost();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(around.done()).toEqual(['enter workshop', 'open microphone']);
 });
 
 test('who was muted is not heard when they come back after a lost connection, however they do', async () => {

@@ -5,6 +5,7 @@ import type { ConnectionTelemetry } from '../../core/connection-telemetry';
 import type { RealtimeClient } from '../../core/realtime-client';
 import type { SessionActivity } from '../../core/session-activity';
 import { SingleRun } from '../../core/single-run';
+import { within } from '../../core/time-limit';
 import { UserError } from '../../core/user-error';
 import type { PlatformAdapter } from '../../platform/platform';
 import type { StreamingTelemetry } from '../streaming-telemetry';
@@ -42,6 +43,7 @@ const DISMISSAL_TEXTS: Partial<Record<string, string>> = {
 };
 
 const RIGHTS_PAUSE_MS = 1_000;
+const RIGHTS_LIMIT_MS = 20_000;
 
 /** The user's place in the voice channels: in one of them at a time, or in none. */
 export class VoiceChannelSession extends ChannelControls implements VoiceChannel {
@@ -139,7 +141,9 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
       this.end();
       former.finish();
     }
-    const stay = new VoiceStay(channelId, telemetry);
+    const stay: VoiceStay = new VoiceStay(channelId, telemetry, () => {
+      if (!this.recovery.isHealthy(stay)) this.recover(stay);
+    });
     this.stay = stay;
     stay.record({ event_name: 'user_connection_initiated', new_state: 'connecting' });
     realtime.setUrgent(this, true);
@@ -397,7 +401,8 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     await stay?.joining?.catch(() => {});
     if (!stay?.room) return;
     try {
-      const access = await this.access(stay);
+      // One that is never answered must not hold up all later ones.
+      const access = await within(RIGHTS_LIMIT_MS, this.access(stay));
       if (stay.isOver) return;
       if (!access.canPublishCamera) stay.room?.camera.stop();
       if (!access.canPublishScreenShare) stay.room?.screenShare.stop();
@@ -480,8 +485,13 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
   }
 
   private recover(stay: VoiceStay): void {
+    if (stay.isOver) return;
+    if (stay.sleep.hasJustWoken) {
+      this.giveUp(stay);
+      return;
+    }
     // A join checks the connection at its end.
-    if (stay.isOver || stay.joining) return;
+    if (stay.joining) return;
     this.state.setState({ status: 'reconnecting', serverParticipation: 'unknown' });
     void this.recovery.run(stay);
   }

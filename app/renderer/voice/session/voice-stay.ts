@@ -1,6 +1,7 @@
 import type { ConnectionTelemetry, TelemetryFields } from '../../core/connection-telemetry';
 import type { ConnectionTrace } from '../../core/connection-trace';
 import { ReconnectLoop } from '../../core/reconnect-loop';
+import { SleepWatch } from '../../core/sleep-watch';
 import type { JoinStage } from './join-error';
 import type { VoiceRoom } from './voice-room';
 
@@ -13,6 +14,7 @@ type Telemetry = Pick<ConnectionTelemetry, 'startTrace' | 'finishTrace' | 'recor
 export class VoiceStay {
   readonly voiceSessionId = crypto.randomUUID();
   readonly recovery = new ReconnectLoop();
+  readonly sleep: SleepWatch;
   readonly trace: ConnectionTrace;
   room: VoiceRoom | null = null;
   /** Resolves when the user is in the channel or has left it. */
@@ -35,7 +37,9 @@ export class VoiceStay {
   constructor(
     readonly channelId: string,
     private readonly telemetry: Telemetry,
+    woke: () => void,
   ) {
+    this.sleep = new SleepWatch(woke);
     this.trace = telemetry.startTrace('voice_channel');
   }
 
@@ -59,6 +63,7 @@ export class VoiceStay {
   end(): void {
     if (this.isOver) return;
     this.ending.abort();
+    this.sleep.stop();
     this.recovery.cancel();
     this.room?.close();
     this.room = null;
