@@ -15,7 +15,7 @@ class FakeVisit {
   isClosed = false;
   hand = never;
   microphone: unknown;
-  readonly state = createStore(() => ({ cameraOn: true }));
+  readonly state = createStore(() => ({ cameraOn: true, microphone: 'muted' }));
 
   constructor(readonly services: MeetingVisitServices) {
     FakeVisit.all.push(this);
@@ -26,6 +26,7 @@ class FakeVisit {
   }
   async connect(openMicrophone: () => Promise<unknown>) {
     this.microphone = await openMicrophone();
+    if (this.microphone) this.state.setState({ microphone: 'on' });
   }
   stopCamera = () => this.state.setState({ cameraOn: false });
   toggleHand = () => this.hand();
@@ -91,6 +92,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   stop();
+  localStorage.clear();
   vi.unstubAllGlobals();
   vi.useRealTimers();
 });
@@ -143,6 +145,28 @@ test('who switches the microphone off while joining is not heard, and who switch
   expect(await joinAfterChange()).toBe(null);
   expect(microphones).toHaveLength(2);
   expect(microphones[1]?.close).toHaveBeenCalled();
+});
+
+test('who was muted is not heard when they come back to the meeting, in this window or another', async () => {
+  const isHeard = async ({ room }: World) => {
+    await room.joinMeeting();
+    return FakeVisit.all.at(-1)!.microphone !== null;
+  };
+  world.room.toggleJoinMicrophone();
+  expect(await isHeard(world)).toBe(true);
+  FakeVisit.all[0]!.state.setState({ microphone: 'muted' });
+  world.room.leave();
+  expect(await isHeard(world)).toBe(false);
+
+  const inNewWindow = async () => {
+    const elsewhere = new World();
+    const close = elsewhere.room.start();
+    const answer = await isHeard(elsewhere);
+    FakeVisit.all.at(-1)!.state.setState({ microphone: 'on' });
+    close();
+    return answer;
+  };
+  expect([await inNewWindow(), await inNewWindow()]).toEqual([false, true]);
 });
 
 test('the application waits until the service knows that the user has left', async () => {

@@ -9,12 +9,13 @@ import { failScreenShare } from './fail-screen-share';
 import { MeetingMicrophone } from './meeting-microphone';
 import { statusOf } from './meeting-request';
 import type { DetailsPanel, MeetingRoomState } from './meeting-room-state';
-import type { MeetingVisit } from './meeting-visit';
+import type { MeetingVisit, MeetingVisitState } from './meeting-visit';
 import type { MeetingsClient } from './meetings-client';
 import { poll } from './poll';
 import { hasConsented, RecordingNotice } from './recording/recording-notice';
 
 const STATUS_INTERVAL_MS = 5000;
+const MUTED_KEY = 'nadri.muted-meeting';
 
 export interface MeetingRoomServices {
   readonly client: MeetingsClient;
@@ -136,7 +137,7 @@ export class MeetingRoom {
     this.following.abort();
     this.following = new AbortController();
     const { signal } = this.following;
-    this.set({ ...NO_MEETING, link });
+    this.set({ ...NO_MEETING, link, ...(wasMutedIn(link) && { joinWithMicrophoneOff: true }) });
     this.recordingNotice.watch(link);
     void poll(() => this.readStatus(link, signal), STATUS_INTERVAL_MS, signal);
     void this.readHost(link, signal);
@@ -303,6 +304,17 @@ export class MeetingRoom {
     if (this.visit !== visit) return;
     this.recordingNotice.watch(null);
     this.set({ visit, testedMicrophone: null, statusText: 'Вы во встрече' });
+    const follow = ({ microphone }: MeetingVisitState) => this.rememberMicrophone(link, microphone);
+    visit.state.subscribe(follow);
+    follow(visit.state.getState());
+  }
+
+  /** Whoever was muted isn't heard when they come back, however they do. */
+  private rememberMicrophone(link: string, microphone: MeetingVisitState['microphone']): void {
+    if (microphone === 'muted') {
+      this.set({ joinWithMicrophoneOff: true });
+      storeMuted(link);
+    } else if (microphone === 'on' && wasMutedIn(link)) storeMuted(null);
   }
 
   /** The user may still change their mind while they are joining. */
@@ -475,6 +487,24 @@ export class MeetingRoom {
     } catch {
       // Then the link has to be copied before the dialog is closed.
     }
+  }
+}
+
+/** Also in another window. */
+function wasMutedIn(link: string): boolean {
+  try {
+    return localStorage.getItem(MUTED_KEY) === link;
+  } catch {
+    return false;
+  }
+}
+
+function storeMuted(link: string | null): void {
+  try {
+    if (link) localStorage.setItem(MUTED_KEY, link);
+    else localStorage.removeItem(MUTED_KEY);
+  } catch {
+    // Then it is remembered until the window is closed.
   }
 }
 
