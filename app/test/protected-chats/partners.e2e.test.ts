@@ -72,10 +72,10 @@ async function writeFirst(text: string): Promise<void> {
   await isOver(anna, text);
 }
 
-test.each([
+test.each<[string, () => Partial<Chat>]>([
   ['calls the chat a group', () => ({ type: 'group', title: 'Клара', directUserId: undefined })],
   ['has never named her', () => ({ directUserId: undefined })],
-] as const)('nobody reads along with Clara, though the service %s', async (_, lie) => {
+])('nobody reads along with Clara, though the service %s', async (_, lie) => {
   listed = lie;
   const { chats } = await openWindow(anna);
   await writeFirst('привет, Клара');
