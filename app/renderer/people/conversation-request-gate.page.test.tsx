@@ -23,7 +23,12 @@ test('the dialog of a request without an answer says so, and sends it again or c
     ...{ senderUserId: 'anna', recipientUserId: 'ilya' },
   });
   const chatsApi: ChatsClient = createChatsClient('', {}, connection);
-  const relationships = new Relationships({ chatsApi, usersApi: {} as never, refreshChats: async () => {} });
+  const relationships = new Relationships({
+    chatsApi,
+    usersApi: {} as never,
+    checkPartner: () => {},
+    refreshChats: async () => {},
+  });
   const openChat = vi.fn();
   const relationship = { counterpartUserId: 'ilya', canMessage: false, canSendRequest: true, requests: [] };
   render(

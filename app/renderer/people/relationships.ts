@@ -14,6 +14,8 @@ export interface RelationshipsServices {
     | 'rejectConversationRequest'
   >;
   readonly usersApi: Pick<UsersClient, 'checkContact' | 'addContact' | 'declineContact'>;
+  /** Throws when the chat is not the one with this person, whatever the service says. */
+  checkPartner(chatId: string, userId: string): void;
   /** A request brings its chat into the list, or changes what may be done in it. */
   refreshChats(): Promise<void>;
 }
@@ -69,6 +71,7 @@ export class Relationships implements AccountPart {
 
   async sendRequest(userId: string, reason?: string): Promise<ConversationRequest> {
     const request = await this.services.chatsApi.createConversationRequest(userId, reason);
+    this.services.checkPartner(request.chatId, userId);
     this.apply(request);
     await this.services.refreshChats();
     return request;

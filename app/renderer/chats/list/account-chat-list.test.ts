@@ -308,6 +308,16 @@ test('a protected chat moves up with what was just written there, and not with w
   expect(shown().map(({ id }) => id)).toEqual(['c', 'a', 'b']);
 });
 
+test('a chat that is known as one with somebody else is not taken for the one that was asked for', async () => {
+  const { list } = openList([chat('with eva', { directUserId: 'eva' }), chat('group', { type: 'group' })]);
+  await list.refresh();
+  expect(() => list.checkPartner('with eva', 'clara')).toThrow();
+  expect(() => list.checkPartner('group', 'clara')).toThrow();
+  list.checkPartner('with eva', 'eva');
+  list.checkPartner('new', 'clara');
+  expect(() => list.checkPartner('new', 'eva')).toThrow();
+});
+
 test('a call of which no event told is what the list shows, and is looked for once', async () => {
   const [before, at] = ['2026-01-01T08:00:00.000Z', '2026-01-01T09:00:00.000Z'];
   const secret = { cryptoMode: 'e2ee_required', lastMessageAt: at } as const;

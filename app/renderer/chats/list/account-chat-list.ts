@@ -2,6 +2,7 @@ import { ApiError, type Chat, type ChatCryptoMode, type ChatsClient } from '@nad
 import { messagePreviewText } from '@nadri/shared/chat/message-content';
 import { createStore } from 'zustand/vanilla';
 import { SingleRun } from '../../core/single-run';
+import { UserError } from '../../core/user-error';
 import { userErrorMessage } from '../../core/user-error-message';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { ChatList, ChatListState, MuteDuration } from './chat-list';
@@ -31,6 +32,8 @@ export interface ChatListServices {
   newestCall(chatId: string): Promise<LocalPreview | null>;
   now(): number;
 }
+
+const WRONG_CHAT = 'Сервер назвал чат с другим человеком. Он не открыт.';
 
 /** How many chats are asked for a call after a pause: hardly anybody looks further down the list. */
 const SEARCHED_CHATS = 20;
@@ -116,6 +119,13 @@ export class AccountChatList implements ChatList {
   partnerOf(chatId: string, others: readonly string[] = []): string | undefined {
     const known = this.services.seenChats.partner(chatId);
     return known ?? (this.find(chatId)?.type === 'direct' ? others[0] : undefined);
+  }
+
+  /** Throws when this device knows the chat as a group or as one with somebody else. */
+  checkPartner(chatId: string, userId: string): void {
+    const partner = this.partnerOf(chatId);
+    if (partner ? partner !== userId : this.find(chatId)?.type === 'group') throw new UserError(WRONG_CHAT);
+    this.services.seenChats.notePartner(chatId, userId);
   }
 
   private async read(): Promise<void> {
