@@ -164,6 +164,7 @@ export function openAccount(
   const relationships = new Relationships({
     chatsApi,
     usersApi,
+    checkPartner: (...asked) => chats.list.checkPartner(...asked),
     refreshChats: () => chats.list.refresh(),
   });
   const refusals = ({ items }: OutboxState) =>
