@@ -197,8 +197,8 @@ export function PermissionOverridesEditor({
     // here stays as it is now.
     const { overrides } = Object.keys(choices).length > 0 ? await readRules() : { overrides: [] };
     const steps = savingSteps(targets, choices, overrides);
-    const saveStep = async ({ target, rules }: SavingStep) => {
-      const stored = ruleOf(target, overrides);
+    const saveStep = async ({ target, rules }: SavingStep, current: readonly PermissionOverride[]) => {
+      const stored = ruleOf(target, current);
       const withRule = (rule: Rule) =>
         COMMUNITY_PERMISSIONS.filter(
           (permission) => (rules[permission] ?? overrideStateFor(stored, permission)) === rule,
@@ -208,9 +208,12 @@ export function PermissionOverridesEditor({
       if (channelId) await api.updateChannelPermissionOverride(communityId, channelId, override);
       else await api.updateCategoryPermissionOverride(communityId, categoryId ?? '', override);
     };
-    for (const step of steps.filter(({ rank }) => rank < MOVE_RANK)) await saveStep(step);
+    for (const step of steps.filter(({ rank }) => rank < MOVE_RANK)) await saveStep(step, overrides);
     await update();
-    for (const step of steps.filter(({ rank }) => rank > MOVE_RANK)) await saveStep(step);
+    const later = steps.filter(({ rank }) => rank > MOVE_RANK);
+    // A channel that leaves its category may take the rules of that along.
+    const current = later.length > 0 ? (await readRules()).overrides : [];
+    for (const step of later) await saveStep(step, current);
     if (steps.length === 0) return;
     await reload();
     saved(choices);

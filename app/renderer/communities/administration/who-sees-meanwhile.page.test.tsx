@@ -70,8 +70,15 @@ beforeEach(() => {
     getRoles: () => ({ roles }),
     getChannelPermissionOverrides: () => ({ overrides: rules, syncState: 'custom' }),
     getEffectiveChannelPermissions: () => ({ details: [] }),
-    updateChannel: (_: string, __: string, change: { categoryId?: string }) => {
-      if (change.categoryId !== undefined) categoryId = change.categoryId;
+    updateChannel: (_: string, __: string, change: { categoryId?: string | null }) => {
+      if (change.categoryId === undefined) return;
+      // Outside all categories a channel keeps the rules that it had there.
+      if (!change.categoryId && categoryId === 'closed') {
+        const own = rules.find(({ targetId }) => targetId === 'all');
+        const deny = [...(own?.deny ?? []), 'VIEW_CHANNEL' as const];
+        rules = [...rules.filter((rule) => rule !== own), { ...closed[0]!, deny }];
+      }
+      categoryId = change.categoryId;
     },
     updateChannelPermissionOverride: (_: string, __: string, rule: PermissionOverride) => {
       rules = [...rules.filter(({ targetId }) => targetId !== rule.targetId), rule];
@@ -110,8 +117,8 @@ async function open() {
   );
   await screen.findByLabelText('Правило: Просматривать канал');
 }
-const choose = (rule: string) =>
-  fireEvent.click(within(screen.getByLabelText('Правило: Просматривать канал')).getByText(rule));
+const choose = (rule: string, permission = 'Просматривать канал') =>
+  fireEvent.click(within(screen.getByLabelText(`Правило: ${permission}`)).getByText(rule));
 const save = () => act(async () => fireEvent.click(screen.getByText('Сохранить')));
 async function moveTo(name: string) {
   const field = screen.getByRole('combobox', { name: 'Категория' });
@@ -161,5 +168,16 @@ it('opens a channel to nobody while it moves to a closed category and follows it
   choose('Наследовать');
   await save();
   await vi.waitFor(() => expect([categoryId, seen.at(-1)]).toEqual(['closed', [false, false]]));
+  expect(seen.some(([, member]) => member)).toBe(false);
+});
+
+it('leaves a channel closed that takes the rules of its category along, whatever else is changed', async () => {
+  categoryId = 'closed';
+  rules = [{ id: 'r', targetType: 'role', targetId: 'all', allow: [], deny: ['SEND_MESSAGES'] }];
+  await open();
+  await moveTo('Без категории');
+  choose('Наследовать', 'Отправлять сообщения');
+  await save();
+  await vi.waitFor(() => expect([categoryId, rules[0]?.deny]).toEqual([null, ['VIEW_CHANNEL']]));
   expect(seen.some(([, member]) => member)).toBe(false);
 });
