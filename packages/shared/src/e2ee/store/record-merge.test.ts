@@ -178,6 +178,15 @@ test('a floor of a chat is never lowered', () => {
   expect(() => after({ ...floor(3, 1), sequence: -1 })).toThrow('SECURITY_RECOVERY_CHECKPOINT');
 });
 
+test('of two policies that members have signed for one group the one that is known stays', () => {
+  const key = `group-policy:${chatId}`;
+  const signedBy = (signature: string) =>
+    create({ trustedRosters: { [key]: { groupId: 'group', generation: 1, signature } } as never });
+  const record = signedBy('Клара');
+  merge(userId, record, sent(signedBy('Дина')));
+  expect(record.trustedRosters?.[key]).toMatchObject({ signature: 'Клара' });
+});
+
 test("a floor that is too high because the service has once counted wrongly gives way to the members' number", () => {
   const policy = { groupId: 'group', generation: 1, signature: 'signature' };
   const floor = (generation: number, sequence: number) => ({
@@ -191,6 +200,13 @@ test("a floor that is too high because the service has once counted wrongly give
   const restored = create();
   merge(userId, restored, sent(create({ trustedRosters, recoveryCheckpoints: floor(3, 5) })));
   expect(restored.recoveryCheckpoints).toEqual(floor(1, 5));
+
+  const next = { [chatId]: { groupId: 'next', generation: 2, sequence: 0 } };
+  const signedNext = { [`group-policy:${chatId}`]: { ...policy, groupId: 'next', generation: 2 } } as never;
+  const late = create({ trustedRosters: signedNext, recoveryCheckpoints: floor(2, 5) });
+  mergeCheckpoints(late, next);
+  mergeCheckpoints(late, floor(2, 5));
+  expect(late.recoveryCheckpoints).toEqual(next);
 });
 
 test('whom the user has written to first stays the partner, whomever the service has named on another device', () => {

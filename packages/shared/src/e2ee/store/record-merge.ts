@@ -309,9 +309,8 @@ function mergeGroupPolicy(
   const membership = mergeMemberCheckpoint(undefined, incoming.membership);
   if (!known || known.generation < incoming.generation) return incoming;
   if (known.generation > incoming.generation) return undefined;
-  if (known.groupId !== incoming.groupId || known.signature !== incoming.signature) {
-    throw new Error('SECURITY_RECOVERY_GROUP_POLICY_FORK');
-  }
+  // Several members may have signed one, of which the service has shown each device another.
+  if (known.groupId !== incoming.groupId || known.signature !== incoming.signature) return undefined;
   return { ...known, membership: mergeMemberCheckpoint(known.membership, membership) };
 }
 
@@ -328,40 +327,39 @@ function newerRoster(
   return !isOther && known.version < incoming.version ? incoming : undefined;
 }
 
-/** Raises the minimum versions below which no chat's history may be rolled back; none that is right is ever lowered. */
+/**
+ * Raises the minimum versions below which no chat's history may be rolled back; none that is right is ever lowered. The service
+ * counts a chat's groups. If it has counted wrongly once, no later group would be accepted after a restore, and no backup made: what
+ * members have signed counts.
+ */
 export function mergeCheckpoints(record: CryptoRecord, incoming: Record<string, unknown>): void {
   const changed = Object.entries(incoming).flatMap(([chatId, value]) => {
     if (!isLooseId(chatId) || !isChatCheckpoint(value)) throw new Error('SECURITY_RECOVERY_CHECKPOINT');
-    const checkpoint = asSigned(record, chatId, value);
+    const policy = ownEntry(record.trustedRosters, GROUP_POLICY_KEY + chatId) as unknown as
+      | PinnedGroupPolicy
+      | undefined;
+    const asSigned = (one: RecoveryChatCheckpoint) =>
+      policy?.groupId !== one.groupId || policy.generation === one.generation
+        ? one
+        : { ...one, generation: policy.generation };
     const stored = ownEntry(record.recoveryCheckpoints, chatId);
-    const known = stored && asSigned(record, chatId, stored);
-    if (known?.generation === checkpoint.generation && known.groupId !== checkpoint.groupId) {
-      throw new Error('SECURITY_RECOVERY_CHECKPOINT_FORK');
-    }
-    const isHigher =
-      !known ||
-      known.generation < checkpoint.generation ||
-      (known.generation === checkpoint.generation && known.sequence < checkpoint.sequence);
-    const highest = isHigher ? checkpoint : known;
+    const highest = higher(stored && asSigned(stored), asSigned(value), policy?.groupId);
     return highest === stored ? [] : [[chatId, highest] as const];
   });
   record.recoveryCheckpoints = withEntries(record.recoveryCheckpoints, changed);
 }
 
-/**
- * The service counts a chat's groups. If it has counted too high once, no later group would be accepted after a restore: the
- * number that members have signed counts.
- */
-function asSigned(
-  { trustedRosters }: CryptoRecord,
-  chatId: string,
-  checkpoint: RecoveryChatCheckpoint,
+function higher(
+  known: RecoveryChatCheckpoint | undefined,
+  incoming: RecoveryChatCheckpoint,
+  signedGroupId: string | undefined,
 ): RecoveryChatCheckpoint {
-  const policy = ownEntry(trustedRosters, GROUP_POLICY_KEY + chatId) as unknown as
-    | PinnedGroupPolicy
-    | undefined;
-  const isRight = policy?.groupId !== checkpoint.groupId || policy.generation === checkpoint.generation;
-  return isRight ? checkpoint : { ...checkpoint, generation: policy.generation };
+  if (!known || known.generation < incoming.generation) return incoming;
+  if (known.generation > incoming.generation) return known;
+  if (known.groupId === incoming.groupId) return known.sequence < incoming.sequence ? incoming : known;
+  const signed = [known, incoming].find(({ groupId }) => groupId === signedGroupId);
+  if (!signed) throw new Error('SECURITY_RECOVERY_CHECKPOINT_FORK');
+  return signed;
 }
 
 const isChatCheckpoint = (value: unknown): value is RecoveryChatCheckpoint =>
