@@ -6,20 +6,35 @@ import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
 import { DEMONSTRATION_PASSWORD, emailOf, signUp } from '@nadri/local-service/demonstration/players';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { Installation, keepRecoverySet, logIn, workspaceMenu } from './support/application';
+import {
+  Installation,
+  keepRecoverySet,
+  logIn,
+  type RunningApplication,
+  workspaceMenu,
+} from './support/application';
 
 const installations = [new Installation(), new Installation()] as const;
 const dataFolder = mkdtempSync(join(tmpdir(), 'nadri-service-'));
 let service: LocalService;
+let application: RunningApplication;
 let anna: Page;
 let boris: Page;
 
-async function signIn(installation: Installation, name: string, args: string[] = []): Promise<Page> {
-  const { page } = await installation.start({ args, environment: { NADRI_API_ORIGIN: service.origin } });
+const start = (installation: Installation, args: string[] = []) =>
+  installation.start({ args, environment: { NADRI_API_ORIGIN: service.origin } });
+
+async function signIn(
+  installation: Installation,
+  name: string,
+  args: string[] = [],
+): Promise<RunningApplication> {
+  const started = await start(installation, args);
+  const { page } = started;
   await logIn(page, emailOf(name), DEMONSTRATION_PASSWORD);
   await workspaceMenu(page).waitFor();
   await keepRecoverySet(page);
-  return page;
+  return started;
 }
 
 beforeAll(async () => {
@@ -30,8 +45,9 @@ beforeAll(async () => {
   const group = { title: 'Поход', participantIds: [people.ids.anna], cryptoMode: 'legacy_plain' };
   await people.boris('POST', '/chats/group', group);
   // The other one's keys are there when Anna writes to him.
-  boris = await signIn(installations[1], 'boris');
-  anna = await signIn(installations[0], 'anna', ['nadri://user/boris']);
+  boris = (await signIn(installations[1], 'boris')).page;
+  application = await signIn(installations[0], 'anna', ['nadri://user/boris']);
+  anna = application.page;
   // Asked before the first recording.
   await anna.addLocatorHandler(anna.getByRole('heading', { name: 'Доступ к микрофону' }), () =>
     anna.getByRole('button', { name: 'Продолжить' }).click(),
@@ -145,3 +161,28 @@ it.each([
     await expect.poll(heard).toEqual({ playbackRate: 1.5, hasBegun: true });
   },
 );
+
+it('sends files although Nadri is closed at once, or says after the next start that they are lost', async () => {
+  await openChat(anna, 'Борис Громов');
+  const chooser = anna.waitForEvent('filechooser');
+  await anna.getByRole('button', { name: 'Прикрепить файлы' }).click();
+  const file = { name: 'Смета.txt', mimeType: 'text/plain', buffer: Buffer.from('Итого: 100') };
+  await (await chooser).setFiles([file]);
+  const dialog = anna.getByRole('dialog');
+  await dialog.getByRole('textbox').fill('Вот смета');
+  await dialog.getByRole('button', { name: 'Отправить' }).click();
+  await application.quit();
+
+  anna = (await start(installations[0])).page;
+  await openChat(anna, 'Борис Громов');
+  const written = () => anna.getByPlaceholder('Введите сообщение').inputValue();
+  const isShown = (text: string) => anna.locator('main').getByText(text).first().isVisible();
+  const end = async () => {
+    if (await isShown('это сохранить: Смета.txt')) return `lost, written: ${await written()}`;
+    return (
+      (await isShown('Вот смета')) && (await isShown('Смета.txt')) && `sent, written: ${await written()}`
+    );
+  };
+  // A busy machine may be too slow to store them in the last second.
+  await expect.poll(end).toMatch(/^(?:sent, written: |lost, written: Вот смета)$/);
+});

@@ -20,6 +20,16 @@ export interface DraftServerState extends DraftState<DraftValue> {
   chatId: string;
 }
 
+/** Files that are being sent, whose names the device keeps for the case that they are lost. */
+export interface UnsentFiles {
+  /** In a plain chat an id of their own. */
+  messageId: string;
+  names: readonly string[];
+  isProtected: boolean;
+  /** The draft that is their caption. */
+  mutationId?: string | undefined;
+}
+
 /** One chat's draft as it is stored on the device. */
 export interface DraftEntry {
   server: DraftServerState;
@@ -35,6 +45,7 @@ export interface DraftEntry {
   /** Versions that went out as messages. */
   queuedMutations?: string[];
   queuedVersions?: DraftVersion[];
+  unsentFiles?: UnsentFiles[];
 }
 
 export function emptyDraftValue(): DraftValue {

@@ -7,12 +7,14 @@ import {
 import type { PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import { b64, unb64 } from '@nadri/shared/e2ee/encoding';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
+import { beforeClosing } from '../core/closing';
 import { UserError } from '../core/user-error';
 import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
 import { chatPath } from './chat-records';
 import type { RunningUpload } from './coordination';
 import type { DeviceLink } from './device-link';
 import type { GroupLog } from './groups/group-log';
+import type { DraftVersion } from './groups/self-delivery';
 import type { MessageData, MessageDetails } from './groups/sending';
 import { isOverSoon, runInOrder, shareRun } from './queues';
 import { cryptoNetworkError, isAttachmentExpired } from './transport-errors';
@@ -29,10 +31,16 @@ class FilesLost extends UserError {
   }
 }
 
-interface MessageWithFiles extends MessageDetails {
+interface FileMessageDetails extends Omit<MessageDetails, 'draftVersion'> {
+  /** Awaited once the files are stored: the service may take long to answer. Never fails. */
+  draftVersion?: Promise<DraftVersion | undefined>;
+}
+
+interface MessageWithFiles extends FileMessageDetails {
   chatId: string;
   textSource: string;
   items: readonly AttachmentItem[];
+  takenBack: AbortSignal | undefined;
 }
 
 /** Sends messages with files. What is being uploaded survives a restart. */
@@ -42,18 +50,18 @@ export class Attachments {
     private readonly log: GroupLog,
   ) {}
 
-  /** `takenBack` ends it while it waits for the chat's earlier files. Later only a cancellation does, since it is stored then. */
+  /** `takenBack` ends it until the files are stored. Later only a cancellation does. */
   sendAttachments(
     chatId: string,
     textSource: string,
     items: readonly AttachmentItem[],
-    details: MessageDetails = {},
+    details: FileMessageDetails = {},
     takenBack?: AbortSignal,
   ): Promise<string> {
     for (const { isUnattended, controller } of this.link.coordination.uploads.values()) {
       if (isUnattended) controller.abort();
     }
-    const message = { ...details, chatId, textSource, items };
+    const message = { ...details, chatId, textSource, items, takenBack };
     return this.inOneTab(chatId, async () => {
       if (takenBack?.aborted) throw new Error(interruptedText);
       return this.abortable(chatId, false, (running) => this.sendInTurn(running, message));
@@ -172,13 +180,12 @@ export class Attachments {
         await this.withdraw(earlier);
       }
     }
-    const upload = await this.encrypt(message);
-    const { pending } = await this.link.store.attachment_upload_set({ pending: upload });
+    const { upload, pending } = await this.store(message);
     if (pending.messageId !== upload.messageId) {
       throw new Error('Другое окно уже отправляет вложение. Дождитесь завершения отправки.');
     }
     try {
-      return await this.finish(running, upload);
+      return await this.finish(running, upload, message.draftVersion);
     } catch (error) {
       await this.giveUpLostUpload(upload, error);
       throw error;
@@ -191,8 +198,23 @@ export class Attachments {
     await this.log.delivery.withdraw({ chatId, messageId, clientEventId, attachmentObjectIds: objectIds });
   }
 
+  /** Until then only the page has the files, so the application waits for that when it is closed. */
+  private async store(message: MessageWithFiles) {
+    const work = this.encrypt(message).then(async (upload) => {
+      if (message.takenBack?.aborted) throw new Error(interruptedText);
+      const { pending } = await this.link.store.attachment_upload_set({ pending: upload });
+      return { upload, pending };
+    });
+    const closeAnyway = beforeClosing(() => work);
+    try {
+      return await work;
+    } finally {
+      closeAnyway();
+    }
+  }
+
   private async encrypt(message: MessageWithFiles): Promise<PendingAttachmentUpload> {
-    const { chatId, textSource, contentFormat = 'plain', items, draftVersion } = message;
+    const { chatId, textSource, contentFormat = 'plain', items, messageData } = message;
     const total = items.reduce((sum, { file }) => sum + file.size, 0);
     if (!items.length || items.length > MAX_FILES || total > E2EE_ATTACHMENT_LIMIT) {
       throw new Error(tooManyAttachmentsText);
@@ -210,36 +232,44 @@ export class Attachments {
       chatId,
       messageId: message.messageId ?? crypto.randomUUID(),
       clientEventId: crypto.randomUUID(),
-      messageData: await this.log.sending.previewData(textSource, contentFormat, message.messageData),
+      messageData,
       textSource,
       contentFormat,
       attachments,
       objects,
-      ...(draftVersion && { draftVersion }),
     };
   }
 
   /** Uploads what is missing, sends the message and forgets the upload. */
-  private async finish(running: RunningUpload, upload: PendingAttachmentUpload): Promise<string> {
+  private async finish(
+    running: RunningUpload,
+    upload: PendingAttachmentUpload,
+    preparing?: Promise<DraftVersion | undefined>,
+  ): Promise<string> {
     const { chatId, messageId } = upload;
     running.messageId = messageId;
     if (!(await this.log.delivery.storedMessage(chatId, messageId))) {
-      await this.uploadAndSend(running.controller.signal, upload);
+      await this.uploadAndSend(running.controller.signal, upload, preparing);
     }
     await this.link.store.attachment_upload_clear({ messageId });
     return messageId;
   }
 
-  private async uploadAndSend(signal: AbortSignal, upload: PendingAttachmentUpload): Promise<void> {
+  private async uploadAndSend(
+    signal: AbortSignal,
+    upload: PendingAttachmentUpload,
+    preparing?: Promise<DraftVersion | undefined>,
+  ): Promise<void> {
     const { chatId, clientEventId } = upload;
     await this.log.rosters.assertContactSend(chatId);
     for (const { envelope, ciphertext } of upload.objects) {
       if (signal.aborted) throw new Error(interruptedText);
       await this.uploadObject(signal, envelope, ciphertext, clientEventId);
     }
+    const draftVersion = (await preparing) ?? upload.draftVersion;
     if (signal.aborted) throw new Error(interruptedText);
     const messageData = upload.messageData as MessageData | undefined;
-    await this.log.sending.send(chatId, upload.textSource, { ...upload, messageData });
+    await this.log.sending.send(chatId, upload.textSource, { ...upload, messageData, draftVersion });
   }
 
   private async uploadObject(

@@ -41,6 +41,8 @@ export interface AttachmentUploadRequest {
   /** Awaited once, before the message is sent. */
   prepareDraft?: () => Promise<DraftVersion | undefined>;
   onDraftSent?: (version: DraftVersion) => void;
+  /** The service has the message. It may be called twice. */
+  onSent?(): void;
   /** Called when the user cancels the message. */
   onCancelled?(): void;
   /** In the order in which the message will show them. */
@@ -327,6 +329,7 @@ export class AttachmentUploadQueue {
     const { draftVersion, request } = job;
     job.draftVersion = undefined;
     if (draftVersion) request.onDraftSent?.(draftVersion);
+    request.onSent?.();
   }
 
   private discard(file: FileWork): void {

@@ -11,6 +11,7 @@ import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { ComposedText } from './composed-text';
 import type { ComposerState } from './composer';
 import type { DraftStore } from './draft-store';
+import type { FilesUnderWay } from './files-under-way';
 
 interface FileToSend {
   file: File;
@@ -30,6 +31,7 @@ export interface AttachmentUpload {
   /** Awaited before the message is sent; never fails. */
   prepareDraft(): Promise<DraftVersion | undefined>;
   onDraftSent(version: DraftVersion): void;
+  onSent(): void;
   onCancelled(): void;
 }
 
@@ -77,6 +79,8 @@ interface Batch extends Pick<AttachmentMessage, 'files' | 'sendAsFile'> {
   readonly caption: string;
 }
 
+const namesOf = (files: readonly FileToSend[]): string[] => files.map(({ file }) => file.name);
+
 const isSameBatch = (batch: Batch, { files, sendAsFile, caption }: AttachmentMessage): boolean =>
   batch.sendAsFile === sendAsFile &&
   batch.caption === caption.text &&
@@ -91,6 +95,7 @@ export class AttachmentSender {
   constructor(
     private readonly chatId: string,
     private readonly services: AttachmentServices,
+    private readonly underWay: FilesUnderWay,
   ) {}
 
   /** Resolves once the message is out, in a plain chat once it is on its way. */
@@ -121,12 +126,15 @@ export class AttachmentSender {
     if (!batch) return null;
     const outcome = await this.services.protectedChats.cancelPending(this.chatId, batch.messageId);
     if (this.batch === batch) this.batch = null;
+    this.underWay.end(batch.messageId);
     return outcome === 'accepted' ? batch : null;
   }
 
   private handOver({ caption, reply, store, cancelled }: AttachmentMessage, files: FileToSend[]): void {
-    const { chatId } = this;
+    const { chatId, underWay } = this;
     const { local, mutationId } = store.entry(chatId);
+    const messageId = crypto.randomUUID();
+    underWay.begin(store, { messageId, names: namesOf(files), isProtected: false });
     const preparing = local ? store.prepareSend(chatId, mutationId).catch(() => undefined) : undefined;
     this.services.uploads.enqueue({
       chatId,
@@ -142,7 +150,11 @@ export class AttachmentSender {
         if (local && !version) await store.releaseToOutbox(chatId, mutationId);
         return version;
       },
-      onCancelled: cancelled,
+      onCancelled: () => {
+        underWay.end(messageId);
+        cancelled();
+      },
+      onSent: () => underWay.end(messageId),
       onDraftSent: (version) => void store.releaseToOutbox(chatId, mutationId, version),
     });
   }
@@ -159,17 +171,24 @@ export class AttachmentSender {
     try {
       const { local, mutationId, conflict } = store.entry(chatId);
       if (conflict) throw new Error(draftConflictText);
+      this.underWay.begin(store, {
+        messageId,
+        names: namesOf(items),
+        isProtected: true,
+        mutationId: local ? mutationId : undefined,
+      });
       // Without a version the message can't end the draft, so it is ended below.
       const draftVersion = local
-        ? await store.prepareSend(chatId, mutationId).catch(() => undefined)
-        : undefined;
-      if (message.signal.aborted) throw new Error('The files were taken back');
+        ? store.prepareSend(chatId, mutationId).catch(() => undefined)
+        : Promise.resolve(undefined);
       const messageData = { linkPreviewDisabled: caption.linkPreviewDisabled, ...(reply && { reply }) };
       const details = { contentFormat: 'markdown', messageId, draftVersion, messageData } as const;
       await services.protectedChats.sendAttachments(chatId, caption.text, items, details, message.signal);
-      if (local) await store.releaseToOutbox(chatId, mutationId, draftVersion);
+      if (local) await store.releaseToOutbox(chatId, mutationId, await draftVersion);
+      this.underWay.end(messageId);
       this.batch = null;
     } finally {
+      if (message.signal.aborted) this.underWay.end(messageId);
       endActivity();
     }
   }

@@ -52,6 +52,9 @@ export interface ComposerState {
   /** The error is about sending them, not about choosing them. */
   readonly attachmentsUnsent: boolean;
 
+  /** What was being sent when the application was closed, and is lost: the names of files. */
+  readonly lostFiles: readonly string[];
+
   /** In the order of recording. */
   readonly voiceNotes: readonly UnsentVoiceNote[];
 
@@ -81,6 +84,7 @@ export const emptyComposer: ComposerState = {
   attachmentDismissedUrls: [],
   attachmentError: null,
   attachmentsUnsent: false,
+  lostFiles: [],
   voiceNotes: [],
   openedChatId: null,
   draftConflict: null,
@@ -126,6 +130,7 @@ export interface Composer {
   /** Closes the dialog and moves its caption into the text. Does nothing while sending. */
   closeAttachments(): void;
   clearAttachmentError(): void;
+  forgetLostFiles(): void;
   sendAttachments(sendAsFile: boolean): Promise<void>;
   /** Cancels the unsent files and texts of a protected chat. */
   cancelPendingSend(): Promise<void>;

@@ -6,6 +6,7 @@ import {
   emptyDraftEntry,
   emptyDraftValue,
   sameDraftValue,
+  type UnsentFiles,
 } from '../../content/draft-value';
 import { changedWhilePreparingText, draftConflictText } from '../../core/user-error-message';
 
@@ -54,6 +55,7 @@ export abstract class DraftStore {
 
   /** Stores the entry on the device. Never fails: errors go to the listener. */
   protected abstract persist(chatId: string): Promise<void>;
+  protected abstract readStored(chatId: string): Promise<DraftEntry | null | undefined>;
   /** Resolves when background work may go on and what is stored on the device has been read. */
   protected abstract ready(): Promise<void>;
   protected abstract read(chatId: string): Promise<DraftState<DraftValue>>;
@@ -284,6 +286,32 @@ export abstract class DraftStore {
     this.listener.changed(chatId);
     await this.persist(chatId);
     this.scheduleIfDirty(chatId);
+  }
+
+  noteFiles(chatId: string, files: UnsentFiles): void {
+    this.setFiles(chatId, (others) => [...others, files], files.messageId);
+  }
+
+  forgetFiles(chatId: string, messageId: string): void {
+    this.setFiles(chatId, (others) => others, messageId);
+  }
+
+  /** As the device has them now: another page may have sent them meanwhile. */
+  async readFiles(chatId: string): Promise<readonly UnsentFiles[]> {
+    const { unsentFiles = [] } = (await this.readStored(chatId)) ?? {};
+    this.entry(chatId).unsentFiles = unsentFiles;
+    return unsentFiles;
+  }
+
+  private setFiles(
+    chatId: string,
+    change: (others: UnsentFiles[]) => UnsentFiles[],
+    messageId: string,
+  ): void {
+    if (this.isClosed(chatId)) return;
+    const entry = this.entry(chatId);
+    entry.unsentFiles = change((entry.unsentFiles ?? []).filter((files) => files.messageId !== messageId));
+    void this.persist(chatId);
   }
 
   // Start and end

@@ -84,6 +84,10 @@ export class LegacyDraftStore extends DraftStore {
     }
   }
 
+  protected async readStored(chatId: string): Promise<DraftEntry | null> {
+    return this.load(chatId);
+  }
+
   protected async ready(): Promise<void> {}
 
   protected async read(chatId: string): Promise<DraftState<DraftValue>> {

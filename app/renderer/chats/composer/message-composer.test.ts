@@ -279,7 +279,8 @@ test('files taken back while they are prepared do not go out, also behind those 
     await pause();
   }
   expect(uploaded).toEqual([]);
-  expect(waiting).toMatchObject([{ aborted: true }, { aborted: true }]);
+  // The device's own part looks at it before it stores the files.
+  expect(waiting.every((signal) => signal?.aborted)).toBe(true);
 });
 
 test('a message refused in a plain chat gives way when it is deleted, and its text comes back', async () => {
@@ -440,6 +441,68 @@ test.each([
     expect([window.text(SAFE), service.draft(SAFE).value?.text ?? '']).toEqual([text, text]);
   },
 );
+
+test.each([
+  ['before they are stored', SAFE, [], ['а.pdf', 'б.pdf'], 'три договора'],
+  ['while they are uploaded', SAFE, ['stored'], [], 'три договора'],
+  ['when they are out', SAFE, ['stored', 'sent'], [], ''],
+  ['before they are uploaded', PLAIN, [], ['а.pdf', 'б.pdf'], 'три договора'],
+])('files whose application is closed %s are not lost without a word', async (_, chat, steps, lost, text) => {
+  const ids: string[] = [];
+  const protectedChats: Partial<ProtectedChats> = {
+    sendAttachments: (...[, , , details]) => {
+      ids.push(details!.messageId!);
+      return new Promise(() => {});
+    },
+    unsentMessages: async () => (steps.length === 1 ? ids : []),
+    localHistory: async () => (steps.length === 2 ? ids.map((messageId) => ({ messageId })) : []) as never,
+  };
+  const before = await open({ protectedChats });
+  before.write(chat, 'три договора');
+  before.composer(chat).addFiles([picture('а.pdf'), picture('б.pdf')]);
+  void before.composer(chat).sendAttachments(true);
+  await pause(20);
+
+  const after = await open({ disk: before.kill(), protectedChats });
+  const composer = after.composer(chat);
+  composer.show();
+  await pause();
+  expect([composer.state.getState().lostFiles, after.text(chat)]).toEqual([lost, text]);
+  const sent = steps.length > 0 ? ids : [];
+  after.writing.composers.observeAccepted(
+    chat,
+    sent.map((id) => ({ id })),
+  );
+  composer.forgetLostFiles();
+  await pause();
+  expect(after.text(chat)).toBe(sent.length > 0 ? '' : text);
+
+  const later = await open({
+    disk: after.kill(),
+    protectedChats: { ...protectedChats, unsentMessages: async () => [] },
+  });
+  await pause();
+  expect(later.composer(chat).state.getState().lostFiles).toEqual([]);
+});
+
+test('files that one tab of a browser still sends are not called lost in another one', async () => {
+  const held = new Map<string, Promise<unknown>>();
+  const request = async (name: string, ...[options, step = options]: (() => Promise<unknown>)[]) => {
+    await held.get(name);
+    const work = step!();
+    held.set(name, work);
+    return work;
+  };
+  const locks = { request } as unknown as Pick<LockManager, 'request'>;
+  const first = await open({ locks });
+  first.composer(PLAIN).addFiles([picture('фильм.mkv')]);
+  await first.composer(PLAIN).sendAttachments(true);
+  const second = await open({ locks, disk: first.disk });
+  await pause();
+  first.uploads[0]!.onSent();
+  await pause();
+  expect(second.composer(PLAIN).state.getState().lostFiles).toEqual([]);
+});
 
 test('files of a plain chat are handed over at once, and the caption is kept until they are sent', async () => {
   const window = await open();

@@ -26,6 +26,7 @@ import {
 import type { DraftStore } from './draft-store';
 import { type ChatModes, type DraftFollower, type Drafts, personKey, withTextBelow } from './drafts';
 import { type EditableMessages, type EditServices, editMessage } from './edit-message';
+import { FilesUnderWay, type FilesUnderWayServices } from './files-under-way';
 import type { SeenMessage } from './outbox-delivery-queue';
 import type { TypingNotifier } from './typing-notifier';
 import { UnsentVoiceNotes, type VoiceNoteServices } from './unsent-voice-notes';
@@ -52,9 +53,15 @@ export interface ShownMessages extends EditableMessages {
   showActionError(title: string, error: unknown): void;
 }
 
-export interface ComposerServices extends AttachmentServices, VoiceNoteServices, EditServices {
+export interface ComposerServices
+  extends AttachmentServices,
+    FilesUnderWayServices,
+    VoiceNoteServices,
+    EditServices {
   readonly chatsApi: Pick<ChatsClient, 'editMessage' | 'uploadAttachment' | 'sendMessage'>;
-  readonly protectedChats: AttachmentServices['protectedChats'] & EditServices['protectedChats'];
+  readonly protectedChats: AttachmentServices['protectedChats'] &
+    FilesUnderWayServices['protectedChats'] &
+    EditServices['protectedChats'];
   readonly modes: ChatModes;
   readonly drafts: Pick<Drafts, 'store' | 'open' | 'follow' | 'show'>;
   readonly typing: Pick<TypingNotifier, 'activity' | 'stop'>;
@@ -101,6 +108,7 @@ function draftOf({ reply, mentions, dismissedPreviewUrls, text, contentFormat }:
 export class MessageComposer implements Composer, DraftFollower {
   readonly state = createStore<ComposerState>(() => emptyComposer);
   private readonly key: string;
+  private readonly files: FilesUnderWay;
   private readonly attachments: AttachmentSender;
   private readonly voice: UnsentVoiceNotes | null;
   private edit: Edit | null = null;
@@ -128,9 +136,12 @@ export class MessageComposer implements Composer, DraftFollower {
   ) {
     const { chatId, person } = target;
     this.key = person ? personKey(person.userId) : chatId;
-    this.attachments = new AttachmentSender(this.key, services);
+    this.files = new FilesUnderWay(this.key, services, (lostFiles) => this.state.setState({ lostFiles }));
+    this.attachments = new AttachmentSender(this.key, services, this.files);
     this.voice = chatId
-      ? new UnsentVoiceNotes(chatId, services, (voiceNotes) => this.state.setState({ voiceNotes }))
+      ? new UnsentVoiceNotes(chatId, services, this.files, (voiceNotes) =>
+          this.state.setState({ voiceNotes }),
+        )
       : null;
     services.drafts.follow(this.key, this);
   }
@@ -180,6 +191,7 @@ export class MessageComposer implements Composer, DraftFollower {
     const { key } = this;
     const store = this.services.drafts.store(key);
     if (!store) return;
+    this.files.look(store);
     const { edit } = this;
     // A reply that is chosen during an edit is saved with what waits for its end.
     const before = edit?.written ?? this.written;
@@ -485,6 +497,7 @@ export class MessageComposer implements Composer, DraftFollower {
         attachmentDismissedUrls: dismissedPreviewUrls,
       });
     }
+    this.forgetLostFiles();
     this.state.setState({ composerFiles: [...composerFiles, ...taken] });
     return true;
   }
@@ -553,6 +566,11 @@ export class MessageComposer implements Composer, DraftFollower {
     this.state.setState({ attachmentError: null });
   }
 
+  forgetLostFiles(): void {
+    const store = this.services.drafts.store(this.key);
+    if (store) this.files.forgetLost(store);
+  }
+
   async sendAttachments(sendAsFile: boolean): Promise<void> {
     const send = this.sendFiles(sendAsFile);
     this.filesUnderWay ??= send;
@@ -609,6 +627,8 @@ export class MessageComposer implements Composer, DraftFollower {
     this.services.messages(chatId).noteCancellation();
     try {
       const outcome = await this.cancelSend(chatId);
+      const store = this.services.drafts.store(chatId);
+      if (store && outcome === 'cancelled') this.files.cancelled(store);
       const composerError = outcome === 'accepted' ? alreadySentText : null;
       this.state.setState({ composerError, attachmentError: null });
       if (outcome === 'accepted') await this.putAwaySentFiles();
@@ -643,6 +663,8 @@ export class MessageComposer implements Composer, DraftFollower {
   /** The chat's history contains these messages: what seemed to fail may be among them. */
   observeAccepted(messages: readonly SeenMessage[]): void {
     this.voice?.observeAccepted(messages);
+    const store = this.services.drafts.store(this.key);
+    if (store) this.files.observeAccepted(store, messages);
     const { attachmentError, sending } = this.state.getState();
     if (attachmentError && !sending) {
       this.putAwaySentFiles().catch((error) => console.warn('[composer] sent files stay shown', error));

@@ -81,6 +81,12 @@ export class SecureDraftStore extends DraftStore {
     return this.journalTail;
   }
 
+  protected async readStored(chatId: string): Promise<DraftEntry | undefined> {
+    await this.journalTail;
+    const { journal } = await this.store.get_draft_journal();
+    return (journal as Record<string, DraftEntry>)[chatId];
+  }
+
   private readonly backgroundPhase = (): Promise<void> =>
     waitForCryptoQuiet(this.listener.userId, () => this.isPreparing || this.isDisposed);
 

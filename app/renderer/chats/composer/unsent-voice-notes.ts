@@ -4,7 +4,8 @@ import { chatNotReadyText, userErrorMessage } from '../../core/user-error-messag
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { UnsentVoiceNote, VoiceNote } from './composer';
-import type { ChatModes } from './drafts';
+import type { ChatModes, Drafts } from './drafts';
+import type { FilesUnderWay } from './files-under-way';
 import type { SeenMessage } from './outbox-delivery-queue';
 
 export interface VoiceNoteServices {
@@ -12,6 +13,7 @@ export interface VoiceNoteServices {
   readonly chatsApi: Pick<ChatsClient, 'uploadAttachment' | 'sendMessage'>;
   readonly protectedChats: Pick<ProtectedChats, 'sendAttachments'>;
   readonly modes: Pick<ChatModes, 'cryptoMode'>;
+  readonly drafts: Pick<Drafts, 'open'>;
   uploadPart(url: string, part: Blob, signal?: AbortSignal): Promise<string>;
   /** Cancels the unsent messages of a protected chat, if the given one is among them. */
   cancelPending(chatId: string, messageId: string): Promise<unknown>;
@@ -39,6 +41,7 @@ export class UnsentVoiceNotes {
   constructor(
     private readonly chatId: string,
     private readonly services: VoiceNoteServices,
+    private readonly underWay: FilesUnderWay,
     private readonly changed: (notes: readonly UnsentVoiceNote[]) => void,
   ) {}
 
@@ -56,7 +59,10 @@ export class UnsentVoiceNotes {
   observeAccepted(messages: readonly SeenMessage[]): void {
     const isAccepted = ({ id }: Entry) =>
       messages.some((message) => message.id === id || message.clientMessageId === id);
-    if (this.entries.some(isAccepted)) this.set(this.entries.filter((entry) => !isAccepted(entry)));
+    const accepted = this.entries.filter(isAccepted);
+    if (accepted.length === 0) return;
+    for (const { id } of accepted) this.underWay.end(id);
+    this.set(this.entries.filter((entry) => !accepted.includes(entry)));
   }
 
   /** One that is being sent can't be discarded any more. */
@@ -64,6 +70,7 @@ export class UnsentVoiceNotes {
     const entry = this.entries.find((one) => one.id === id);
     if (!entry || entry.sending) return;
     this.set(this.entries.filter((one) => one.id !== id));
+    this.underWay.end(id);
     void this.takeBack(id);
   }
 
@@ -98,6 +105,7 @@ export class UnsentVoiceNotes {
       if (!next) return;
       try {
         await this.sendOne(next);
+        this.underWay.end(next.id);
         this.set(this.entries.filter(({ id }) => id !== next.id));
         this.services.refreshChat(this.chatId);
       } catch (error) {
@@ -108,8 +116,14 @@ export class UnsentVoiceNotes {
 
   /** Resolves once the chat shows the message, so that it never seems lost. */
   private async sendOne(entry: Entry): Promise<void> {
-    const { modes, protectedChats, userId } = this.services;
+    const { modes, protectedChats, userId, drafts } = this.services;
     const mode = await modes.cryptoMode(this.chatId);
+    const files = {
+      messageId: entry.id,
+      names: ['голосовое сообщение'],
+      isProtected: mode !== 'legacy_plain',
+    };
+    this.underWay.begin(await drafts.open(this.chatId), files);
     if (mode === 'legacy_plain') return this.sendPlain(entry);
     if (mode === 'e2ee_enrolling') throw new Error(chatNotReadyText);
     const { id, note, reply } = entry;

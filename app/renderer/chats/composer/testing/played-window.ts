@@ -45,6 +45,8 @@ interface PlayedWindowOptions {
   userId?: string;
   /** The other person in direct chats, by chat. */
   partners?: Record<string, string>;
+  /** Shared by the tabs of a browser. */
+  locks?: Pick<LockManager, 'request'>;
 }
 
 /** The writing side of one running application. */
@@ -129,6 +131,7 @@ export class PlayedWindow {
       uploads: { enqueue: (upload) => this.uploads.push(upload) },
       refreshChat: () => {},
       uploadPart: async () => '',
+      ...(options.locks && { locks: options.locks }),
       messages: () => options.messages ?? noMessages,
       partnerOf: (chatId) => options.partners?.[chatId],
       notePartner: () => {},
