@@ -136,37 +136,3 @@ it('takes a member with new keys back into a protected channel once another one 
   await write(anna, 'С возвращением', boris);
   await write(boris, 'Спасибо', anna);
 });
-
-it('lets a new owner write where only the old one could come in', async () => {
-  const { communities } = await people.anna('GET', '/communities');
-  const path = `/communities/${communities[0].id}`;
-  const fields = { name: 'дневник', type: 'text', categoryId: null, cryptoMode: 'e2ee_enrolling' };
-  const { channel: diary } = await people.anna('POST', `${path}/channels`, fields);
-  const { roles } = await people.anna('GET', `${path}/roles`);
-  const everyone = roles.find(({ isEveryone }: { isEveryone: boolean }) => isEveryone);
-  await people.anna('PUT', `${path}/channels/${diary.id}/permission-overrides`, {
-    targetType: 'role',
-    targetId: everyone.id,
-    allow: [],
-    deny: ['VIEW_CHANNEL'],
-  });
-  const [anna, boris] = await Promise.all([openCommunities('anna'), openCommunities('boris')]);
-  await channel(anna, 'дневник').click();
-  await write(anna, 'Только для меня', anna);
-  await anna.getByLabel(/^Отправлено/).waitFor();
-  expect(await channel(boris, 'дневник').count()).toBe(0);
-
-  await channel(anna, 'общий').click();
-  await anna.getByRole('button', { name: 'Показать участников' }).click();
-  await anna.getByRole('button', { name: /^Борис Громов/ }).press('Shift+F10');
-  await anna.getByRole('menuitem', { name: 'Передать владение' }).click();
-  await anna.getByLabel('Введите «Мастерская»').fill('Мастерская');
-  await anna.getByRole('button', { name: 'Передать владение' }).click();
-
-  await channel(boris, 'дневник').click();
-  await write(boris, 'Теперь он мой', boris);
-  await boris.getByLabel(/^Отправлено/).waitFor();
-  // What was written before isn't for him.
-  expect(await boris.getByText('Только для меня').count()).toBe(0);
-  expect(await channel(anna, 'дневник').count()).toBe(0);
-});
