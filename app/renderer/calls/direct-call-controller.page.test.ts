@@ -226,6 +226,20 @@ it('stops ringing when no new connection tells of the call', async () => {
   expect(world.state.status).toBe('idle');
 });
 
+it('neither begins nor goes on after a long sleep', async () => {
+  for (const begin of [() => world.controller.startCall(target), () => world.connect()]) {
+    await begin();
+    world.sent.length = 0;
+    vi.setSystemTime(Date.now() + 8 * 3_600_000);
+    await world.emit('disconnect', { reason: 'transport close' });
+    await world.emit('realtime:ready', undefined);
+    expect(world.sent.map(([event]) => event)).not.toContain('start');
+    expect(world.state.status).toMatch(/ended|failed/);
+    expect(world.microphones.some(({ isOpen }) => isOpen)).toBe(false);
+    await vi.advanceTimersByTimeAsync(5_000);
+  }
+});
+
 it('lets the user accept again after postponing the microphone', async () => {
   await world.emit('call:incoming', incoming);
   world.openMicrophone = () => Promise.reject(new MicrophonePostponedError());

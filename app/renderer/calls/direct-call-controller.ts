@@ -430,8 +430,13 @@ export class DirectCallController implements AccountPart {
   private async checkCall(): Promise<void> {
     for (const tellAgain of this.unconfirmedEnds.values()) tellAgain();
     const { call } = this;
-    const { callId, chatId, peerUserId } = this.state.getState();
+    const { callId, chatId, peerUserId, status } = this.state.getState();
     if (!call || call.isOver) return;
+    // Nobody wants to call at night whom they could not reach in the evening, or to be heard then.
+    if (call.sleep.hasJustWoken && status !== 'incoming') {
+      this.failLocally(call, new Error('the computer has slept'));
+      return;
+    }
     const { realtime } = this.services;
     // The service answers a repeated request with the same call.
     if (call.requestId && chatId && peerUserId) {

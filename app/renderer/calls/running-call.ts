@@ -7,6 +7,7 @@ import type { RealtimeClient } from '../core/realtime-client';
 import type { CallSignal } from '../core/realtime-events';
 import { type ReconnectAttempt, ReconnectLoop, reconnectPolicy } from '../core/reconnect-loop';
 import { recordedReconnect } from '../core/recorded-reconnect';
+import { SleepWatch } from '../core/sleep-watch';
 import { firstAnswer } from '../core/time-limit';
 import { CallConnection } from './call-connection';
 import { CallPlayback } from './call-playback';
@@ -70,6 +71,7 @@ export class RunningCall {
   private playback: Playback | null = null;
   private gameMode = false;
   private hasSignal = false;
+  readonly sleep = new SleepWatch();
   private readonly recovery = new ReconnectLoop();
   private readonly end = new AbortController();
   private readonly stopTalk: () => void;
@@ -126,6 +128,7 @@ export class RunningCall {
 
   close(): void {
     this.end.abort();
+    this.sleep.stop();
     this.stopTalk();
     this.recovery.cancel();
     clearTimeout(this.answerTimer);

@@ -11,7 +11,7 @@ export class SleepWatch {
   private wokeAt = Number.NEGATIVE_INFINITY;
   private readonly timer: ReturnType<typeof setInterval>;
 
-  constructor(woke: () => void) {
+  constructor(woke = () => {}) {
     this.timer = setInterval(() => this.look() && woke(), LOOK_MS);
   }
 
