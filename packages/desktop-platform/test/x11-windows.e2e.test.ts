@@ -114,6 +114,18 @@ test('fills the screen, also after it was hidden or minimised', async () => {
   await eventually(() => expect(window.isFullScreen).toBe(false));
 });
 
+test('a full screen is drawn again however briefly it was in the task list', async () => {
+  window.setFullScreen(true);
+  await eventually(() => expect(window.isFullScreen).toBe(true));
+  const id = program('xdotool', 'search', '--name', TITLE).trim().split('\n').at(-1)!;
+  program('xdotool', 'windowminimize', id, 'windowactivate', id);
+  // The engine takes the page for hidden only now.
+  await sleep(500);
+  await eventually(async () => expect(await inPage(window, 'document.visibilityState')).toBe('visible'));
+  window.setFullScreen(false);
+  await eventually(() => expect(window.isFullScreen).toBe(false));
+});
+
 test('a window made hidden for a full screen stays hidden until it is shown', async () => {
   const viewer = platform.windows.create({
     width: 640,

@@ -82,8 +82,8 @@ export class X11Connection {
     return data;
   }
 
-  /** Events that were selected with ChangeWindowAttributes; `wid` is the window. */
-  onEvent(listener: (event: { name: string; wid: number }) => void): Unsubscribe {
+  /** Events that were selected with ChangeWindowAttributes; `wid` is the window. Messages have a `message_type`. */
+  onEvent(listener: (event: { name: string; wid: number; message_type?: number }) => void): Unsubscribe {
     this.client.on('event', listener);
     return () => void this.client.off('event', listener);
   }

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import x11 from 'x11';
 import type { Unsubscribe } from '../platform';
 import { call, X11Connection } from '../system/x11-connection';
@@ -13,7 +14,10 @@ export class WindowManagerLink {
   private constructor(private readonly x: X11Connection) {}
 
   static async open(): Promise<WindowManagerLink> {
-    return new WindowManagerLink(await X11Connection.open());
+    const x = await X11Connection.open();
+    // Messages to the window manager reach whoever selects these.
+    await x.request('ChangeWindowAttributes', x.root, { eventMask: x11.eventMask.SubstructureNotify });
+    return new WindowManagerLink(x);
   }
 
   async isRunning(): Promise<boolean> {
@@ -51,6 +55,28 @@ export class WindowManagerLink {
     await this.x.request('SendEvent', this.x.root, 0, MANAGER_EVENTS, event);
   }
 
+  /** Has somebody else tell the window manager something about the window, and waits until that has happened. */
+  async untilTold(
+    window: number,
+    message: string,
+    ask: () => Promise<unknown>,
+    timeLimit: number,
+  ): Promise<void> {
+    const type = await this.atom(message);
+    let stopListening: Unsubscribe = () => {};
+    const told = new Promise<void>((resolve) => {
+      stopListening = this.x.onEvent((event) => {
+        if (event.name === 'ClientMessage' && event.wid === window && event.message_type === type) resolve();
+      });
+    });
+    try {
+      await ask();
+      await Promise.race([told, sleep(timeLimit, undefined, { ref: false })]);
+    } finally {
+      stopListening();
+    }
+  }
+
   async map(window: number): Promise<void> {
     await this.x.request('MapWindow', window);
   }
@@ -76,11 +102,11 @@ export class WindowManagerLink {
     return search(this.x.root);
   }
 
-  /** Calls back when the window's place, visibility or properties change. */
-  async watch(window: number, onChange: () => void): Promise<Unsubscribe> {
+  /** Calls back with the event's name when the window's place, visibility or properties change. */
+  async watch(window: number, onChange: (event: string) => void): Promise<Unsubscribe> {
     await this.x.request('ChangeWindowAttributes', window, { eventMask: WINDOW_EVENTS });
     return this.x.onEvent((event) => {
-      if (event.wid === window) onChange();
+      if (event.wid === window) onChange(event.name);
     });
   }
 

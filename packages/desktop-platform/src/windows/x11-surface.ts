@@ -24,6 +24,8 @@ const MIN_SIZE_FLAG = 16;
 export class X11Surface implements WindowSurface {
   #unwatch: Unsubscribe = () => {};
   #hidden = false;
+  /** The window is back from the task list, where it may have been too briefly to be seen there. */
+  #isBack = false;
   #reading = false;
   #readAgain = false;
   #late: NodeJS.Timeout | undefined;
@@ -41,7 +43,10 @@ export class X11Surface implements WindowSurface {
   static async create(manager: WindowManagerLink, parts: SurfaceParts): Promise<X11Surface> {
     const window = await waitFor(() => manager.findByInstance(parts.instance), APPEAR_MS);
     const surface = new X11Surface(manager, window, parts, await manager.isRunning());
-    surface.#unwatch = await manager.watch(window, () => void surface.#read());
+    surface.#unwatch = await manager.watch(window, (change) => {
+      if (change === 'MapNotify' && !surface.#hidden) surface.#isBack = true;
+      void surface.#read();
+    });
     await surface.#prepare();
     return surface;
   }
@@ -76,7 +81,10 @@ export class X11Surface implements WindowSurface {
 
   async focus(): Promise<void> {
     if (this.#hidden) return;
-    await this.parts.devTools.send('Page.bringToFront', {}, this.parts.sessionId);
+    const bringToFront = () => this.parts.devTools.send('Page.bringToFront', {}, this.parts.sessionId);
+    const timeLimit = this.isManaged ? SETTLE_MS : 0;
+    // The engine passes it on only later, which would bring back a window that is minimised next.
+    await this.manager.untilTold(this.window, '_NET_ACTIVE_WINDOW', bringToFront, timeLimit);
     await this.manager.tell(this.window, '_NET_ACTIVE_WINDOW', [FROM_APPLICATION]);
   }
 
@@ -243,7 +251,8 @@ export class X11Surface implements WindowSurface {
     ]);
     const { bounds } = await devTools.send('Browser.getWindowBounds', { windowId });
     if (this.#hidden) return;
-    const isBack = state.minimized && wmState === STATE_NORMAL;
+    const isBack = (state.minimized || this.#isBack) && wmState === STATE_NORMAL;
+    if (isBack) this.#isBack = false;
     state.minimized = wmState === STATE_ICONIC;
     state.fullScreen = states.includes(fullScreen);
     state.maximized = states.includes(maximized);
