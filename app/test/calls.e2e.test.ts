@@ -153,6 +153,21 @@ it('lets the user be heard only while the key is held, whatever window has the f
   await expectEnd([[anna, 'Аудиозвонок завершён']], hangUp);
 });
 
+it('lets somebody accept a call whose window still shows the meeting that they have left', async () => {
+  await button(boris, 'Создать чат или встречу').click();
+  await boris.getByRole('menuitem', { name: 'Создать встречу' }).click();
+  await button(boris, 'Создать встречу').click();
+  await button(boris, 'Войти во встречу').click();
+  await button(boris, 'Выйти из встречи').waitFor();
+  await button(anna, 'Начать аудиозвонок').click();
+  await boris.getByText('Сначала закройте встречу, чтобы принять звонок').waitFor();
+  await button(boris, 'Свернуть окно звонка').click();
+  await button(boris, 'Выйти из встречи').click();
+  await button(boris, 'Принять звонок').click();
+  await Promise.all([anna, boris].map((page) => page.getByRole('timer').waitFor()));
+  await expectEnd([[anna, 'Аудиозвонок завершён']], hangUp);
+});
+
 it('finds a new way for the sound when the old one is lost', async () => {
   const lose = await mediaLoss(anna);
   await talk();

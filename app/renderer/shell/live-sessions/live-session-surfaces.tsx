@@ -4,7 +4,7 @@ import { CanCallContext } from '../../calls/call-button';
 import { CallSurfaces } from '../../calls/call-surfaces';
 import type { DirectCallController } from '../../calls/direct-call-controller';
 import { AreaBoundary } from '../../ui/area-boundary';
-import { useNavigationState } from '../window/navigation-context';
+import { useNavigation } from '../window/navigation-context';
 import { CLOSE_MEETING_TO_ACCEPT, type LiveSessions } from './live-sessions';
 import { SessionTransitionDialog } from './session-transition-dialog';
 
@@ -16,9 +16,8 @@ interface LiveSessionSurfacesProps {
 /** The call, and the question before one session replaces another. */
 export function LiveSessionSurfaces({ call, sessions }: LiveSessionSurfacesProps) {
   const isSwitching = useStore(sessions.coordinator.state, ({ phase }) => phase !== 'idle');
-  const isInMeeting = useNavigationState(({ openDialogs }) =>
-    openDialogs.some(({ kind }) => kind === 'meeting'),
-  );
+  const { closeDialog } = useNavigation();
+  const isInMeeting = useStore(sessions.meeting, ({ leave }) => leave !== null);
   const callId = useStore(call.state, (state) => state.callId);
   return (
     <AreaBoundary place={callId}>
@@ -26,7 +25,11 @@ export function LiveSessionSurfaces({ call, sessions }: LiveSessionSurfacesProps
         controller={call}
         isSwitching={isSwitching}
         obstacle={isInMeeting ? CLOSE_MEETING_TO_ACCEPT : null}
-        onAccept={() => void sessions.acceptIncomingCall()}
+        onAccept={() => {
+          // Its window stays open after a meeting, and the call's window covers it.
+          if (!isInMeeting) closeDialog('meeting');
+          void sessions.acceptIncomingCall();
+        }}
         question={<SessionTransitionDialog coordinator={sessions.coordinator} />}
       />
     </AreaBoundary>

@@ -1,3 +1,4 @@
+import { createStore } from 'zustand/vanilla';
 import { isTerminal } from '../../calls/call-state';
 import type { CallStartTarget, DirectCallController } from '../../calls/direct-call-controller';
 import type { AccountPart } from '../../core/account-part';
@@ -74,8 +75,8 @@ export class LiveSessions implements AccountPart {
   private readonly router: PushToTalkRouter;
   private outlook: () => Outlook = () => 'pointless';
   private isJoining = false;
-  /** Ends the user's part in a meeting; null outside one. */
-  private leaveMeeting: (() => void) | null = null;
+  /** Its function ends the user's part in a meeting; null outside one. */
+  readonly meeting = createStore<{ leave: (() => void) | null }>(() => ({ leave: null }));
   /** Changes when the account is closed, which stops everything begun before. */
   private activation = {};
 
@@ -123,13 +124,13 @@ export class LiveSessions implements AccountPart {
 
   /** `leave` ends the meeting that the user has joined; null says that they have left it. */
   readonly setMeeting = (leave: (() => void) | null): void => {
-    this.leaveMeeting = leave;
+    this.meeting.setState({ leave });
     this.holdTab();
   };
 
   private holdTab(): void {
     const { voice, tab } = this.services;
-    if (this.isInCall || voice?.isJoined || this.leaveMeeting) tab.take(() => this.endHere());
+    if (this.isInCall || voice?.isJoined || this.meeting.getState().leave) tab.take(() => this.endHere());
     else tab.leave();
   }
 
@@ -138,7 +139,7 @@ export class LiveSessions implements AccountPart {
     // A call that rings here too may have been accepted there.
     if (this.isInCall) this.call.end();
     this.services.voice?.dismissed('transferred');
-    this.leaveMeeting?.();
+    this.meeting.getState().leave?.();
   }
 
   /** A call or a voice channel uses the microphone. */
