@@ -36,7 +36,7 @@ export class PushRegistration implements AccountPart {
       subscribeRealtime(realtime, {
         'realtime:ready': () => {
           void this.closeReadElsewhere();
-          void webPush.rebind(webPushApi);
+          void webPush.retryRebind(webPushApi);
         },
         'call:accepted': ({ callId }) => void webPush.closeCallNotification(callId),
         'call:ended': ({ callId }) => void webPush.closeCallNotification(callId),

@@ -122,16 +122,19 @@ it('notifies again after a sign-out that failed, as soon as the service can be r
   api.remove.mockResolvedValue({});
   await controller.enable(client);
   await controller.unbind(client);
+  const verification = () => controller.state.getState().verification;
+  // The connection was lost and is back while the sign-out still waits for its answer.
+  await controller.retryRebind(client);
+  expect(verification()).toBe('inactive');
   api.register.mockRejectedValueOnce(new Error('offline'));
-  const states = [];
-  for (const account of [client, { ...client }, client]) {
-    await controller.rebind(account as WebPushClient);
-    states.push(controller.state.getState().verification);
-  }
-  expect(states).toEqual(['inactive', 'inactive', 'active']);
+  await controller.rebind(client);
+  await controller.retryRebind({ ...client } as WebPushClient);
+  expect(verification()).toBe('inactive');
+  await controller.retryRebind(client);
+  expect(verification()).toBe('active');
   await controller.disable(client);
   await controller.rebind(client);
-  expect(controller.state.getState().verification).toBe('inactive');
+  expect(verification()).toBe('inactive');
 });
 
 it('follows a click again at once after a failure, but not twice', async () => {

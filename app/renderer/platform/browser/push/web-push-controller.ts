@@ -66,8 +66,8 @@ export class WebPushController {
   private isChanging = false;
   /** Rises whenever a result that is still to come may be out of date. */
   private changes = 0;
-  /** The client of the account whose sign-out has ended its notifications. */
-  private unbound: WebPushClient | null = null;
+  /** The account whose sign-out has ended its notifications, and whether that sign-out has failed since. */
+  private unbound: { client: WebPushClient; isStaying: boolean } | null = null;
 
   get installationId(): string {
     return installationId();
@@ -217,7 +217,8 @@ export class WebPushController {
   async unbind(client: WebPushClient): Promise<void> {
     if (!this.state.getState().supported) return;
     this.changes += 1;
-    if (isPushDeliverable(this.state.getState())) this.unbound = client;
+    const wasNotified = isPushDeliverable(this.state.getState()) || this.unbound?.client === client;
+    this.unbound = wasNotified ? { client, isStaying: false } : null;
     const subscription = await findSubscription().catch(() => undefined);
     const isRemovedHere =
       subscription === null || (!!subscription && (await unsubscribe(subscription).catch(() => false)));
@@ -237,9 +238,15 @@ export class WebPushController {
     this.state.setState({ ...OFF, permission: Notification.permission });
   }
 
-  /** For an account that is still signed in although its sign-out has begun: it wants to be notified again. */
+  /** For an account whose sign-out has failed: it wants to be notified again. */
   async rebind(client: WebPushClient): Promise<void> {
-    if (this.unbound !== client) return;
+    if (this.unbound?.client === client) this.unbound.isStaying = true;
+    await this.retryRebind(client);
+  }
+
+  /** Once the connection is back. A sign-out may still be under way. */
+  async retryRebind(client: WebPushClient): Promise<void> {
+    if (this.unbound?.client !== client || !this.unbound.isStaying) return;
     await this.enable(client);
     if (isPushDeliverable(this.state.getState())) this.unbound = null;
   }
