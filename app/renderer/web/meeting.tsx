@@ -11,7 +11,7 @@ import styles from './meeting.module.css';
 holdPages();
 refuseStrayClicks();
 
-/** Guests have no account, and nothing of the page outlives it. */
+/** Guests have no account. */
 const room = new MeetingRoom({
   client: new MeetingsClient(() => null),
   platform: platformAdapter,
