@@ -2,7 +2,12 @@ import type { CommunitiesClient, CommunitySummary } from '@nadri/api-client';
 import type { AccountPart } from '../core/account-part';
 import type { RealtimeClient } from '../core/realtime-client';
 import { subscribeRealtime } from '../core/realtime-subscription';
+import { SingleRuns } from '../core/single-run';
+import { within } from '../core/time-limit';
 import type { ChatsToSetUp, ChatToSetUp } from '../e2ee/new-chats';
+
+/** Everything else that runs by itself waits for this. */
+const LONGEST_LOOK_MS = 5_000;
 
 interface ManagedChatsServices {
   readonly communitiesApi: Pick<CommunitiesClient, 'getCommunity'>;
@@ -18,6 +23,7 @@ interface ManagedChatsServices {
 export class ManagedChats implements AccountPart, ChatsToSetUp {
   /** By community, as long as nothing has changed there. */
   private readonly channels = new Map<string, readonly ChatToSetUp[]>();
+  private readonly loads = new SingleRuns();
   private changes = 0;
 
   constructor(private readonly services: ManagedChatsServices) {}
@@ -43,26 +49,23 @@ export class ManagedChats implements AccountPart, ChatsToSetUp {
 
   async read(): Promise<ChatToSetUp[]> {
     const { communities, newGroupIds, isMessengerChat } = this.services;
-    const found = await Promise.all(communities().map(({ id }) => this.channelsOf(id)));
-    const channels = found.flat().filter(({ chatId }) => !isMessengerChat(chatId));
-    return [...channels, ...newGroupIds().map((chatId) => ({ chatId, isOwners: false }))];
+    const unread = communities().filter(({ id }) => !this.channels.has(id));
+    const loads = unread.map(({ id }) => this.loads.of(id, () => this.load(id)).join());
+    // What fails or comes later is there for the next look.
+    await within(LONGEST_LOOK_MS, Promise.allSettled(loads)).catch(() => {});
+    const channels = communities().flatMap(({ id }) => this.channels.get(id) ?? []);
+    const groups = newGroupIds().map((chatId) => ({ chatId, isOwners: false }));
+    return [...channels.filter(({ chatId }) => !isMessengerChat(chatId)), ...groups];
   }
 
-  private async channelsOf(communityId: string): Promise<readonly ChatToSetUp[]> {
-    const known = this.channels.get(communityId);
-    if (known) return known;
+  private async load(communityId: string): Promise<void> {
     const { changes } = this;
-    try {
-      const { community } = await this.services.communitiesApi.getCommunity(communityId);
-      const isOwners = community.currentMember.isOwner;
-      const managed = community.channels
-        .filter(({ effectivePermissions }) => isOwners || effectivePermissions.includes('MANAGE_CHANNELS'))
-        .map(({ chatId }) => ({ chatId, isOwners }));
-      if (changes === this.changes) this.channels.set(communityId, managed);
-      return managed;
-    } catch {
-      // It is read again with the next look.
-      return [];
-    }
+    const { community } = await this.services.communitiesApi.getCommunity(communityId);
+    if (changes !== this.changes) return;
+    const isOwners = community.currentMember.isOwner;
+    const managed = community.channels
+      .filter(({ effectivePermissions }) => isOwners || effectivePermissions.includes('MANAGE_CHANNELS'))
+      .map(({ chatId }) => ({ chatId, isOwners }));
+    this.channels.set(communityId, managed);
   }
 }

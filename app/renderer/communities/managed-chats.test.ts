@@ -1,0 +1,55 @@
+import { expect, test, vi } from 'vitest';
+import { ManagedChats } from './managed-chats';
+
+type Listeners = Record<string, (event: object) => void>;
+
+function open() {
+  const listeners: Listeners = {};
+  const channel = (chatId: string, ...effectivePermissions: string[]) => ({ chatId, effectivePermissions });
+  const records: Record<string, object> = {
+    own: { currentMember: { isOwner: true }, channels: [channel('yard'), channel('anna and boris')] },
+    joined: {
+      currentMember: { isOwner: false },
+      channels: [channel('news', 'VIEW_CHANNEL'), channel('voice', 'VIEW_CHANNEL', 'MANAGE_CHANNELS')],
+    },
+  };
+  const getCommunity = vi.fn(async (id: string) => ({ community: records[id] }));
+  const managed = new ManagedChats({
+    communitiesApi: { getCommunity } as never,
+    realtime: { on: (name: string, listener: never) => (listeners[name] = listener), off() {} } as never,
+    communities: () => Object.keys(records).map((id) => ({ id })),
+    newGroupIds: () => ['friends'],
+    isMessengerChat: (chatId) => chatId === 'anna and boris',
+  });
+  managed.start();
+  const read = async () => (await managed.read()).map(({ chatId }) => chatId);
+  return { managed, read, getCommunity, records, listeners };
+}
+
+test('a community is read again only after a change, and tells by its mark that there was one', async () => {
+  const { managed, read, getCommunity, records, listeners } = open();
+  expect(await read()).toEqual(['yard', 'voice', 'friends']);
+  const { mark } = managed;
+  await read();
+  expect(getCommunity).toHaveBeenCalledTimes(2);
+  expect(managed.mark).toBe(mark);
+
+  records['joined'] = {
+    currentMember: { isOwner: true },
+    channels: [{ chatId: 'new', effectivePermissions: [] }],
+  };
+  listeners['community:updated']?.({ communityId: 'joined' });
+  expect(managed.mark).not.toBe(mark);
+  expect(await read()).toEqual(['yard', 'new', 'friends']);
+  expect(getCommunity).toHaveBeenCalledTimes(3);
+});
+
+test('a community whose answer never comes holds up no other one', async () => {
+  vi.useFakeTimers();
+  const { read, getCommunity } = open();
+  getCommunity.mockReturnValueOnce(new Promise(() => {}));
+  const found = read();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await found).toEqual(['voice', 'friends']);
+  vi.useRealTimers();
+});
