@@ -118,6 +118,7 @@ async function openChats(folder: string) {
     },
     legacyHistory: { purged: false, purge: async () => {} },
     seenChats: new SeenChats({ getItem: () => null, setItem: () => {} }, userId),
+    newestCall: async () => null,
     now: Date.now,
   });
   await list.refresh();
