@@ -315,7 +315,7 @@ test('a lie about a member costs no other chat its backup, also once it is over'
   const chatId = await world.createGroup([anna, boris]);
   await boris.read(chatId);
   const { falsify } = anna;
-  // Anybody can invent a reset, and what the account has in truth looks older from then on.
+  // Anybody can invent a reset. Once it is over, the user has to decide which keys are true.
   anna.falsify = (path, answer) => {
     if (path !== `/crypto/chats/${chatId}/rosters`) return answer;
     return (answer as ChatRoster[]).map((roster) => {
@@ -334,7 +334,7 @@ test('a lie about a member costs no other chat its backup, also once it is over'
     expect(await trustOf(anna).flush()).toHaveProperty('version');
   };
   await boris.transport.send(chatId, 'привет');
-  await expect(anna.transport.sync(chatId)).rejects.toThrow('SECURITY_ROSTER_ROLLBACK');
+  await expect(anna.transport.sync(chatId)).rejects.toThrow('SECURITY_CONTACT_IDENTITY_CHANGED');
   await expectBackup();
   await boris.transport.send(await world.createGroup([boris, anna]), 'и сюда');
   await expectBackup();
