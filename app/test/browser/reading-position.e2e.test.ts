@@ -30,6 +30,8 @@ it('opens a protected chat where the user stopped reading, also after a reload',
   const list = page.locator('[data-slot="message-scroller-viewport"]');
   // A chat that isn't protected yet is not among those kept in the browser, and its reading position neither.
   await list.locator('[data-slot="message-scroller-item"]').last().getByLabel('Отправлено').waitFor();
+  // Only the messages scroll, not the page around them.
+  expect(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0);
   const read = list.getByText('Рецепт 4');
   const place = async () => Math.round((await read.boundingBox())?.y ?? Number.NaN);
   await list.hover();
