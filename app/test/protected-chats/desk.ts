@@ -51,6 +51,7 @@ export class Desk {
       protectedChats,
       legacyHistory: { purged: false, purge: async () => {} },
       seenChats: new SeenChats(storage, userId),
+      newestCall: async () => null,
       now: Date.now,
     });
     this.writing = new Writing({
