@@ -16,7 +16,15 @@ import {
   keepRecoverySet,
   logIn,
 } from './support/application';
-import { expectSilence, expectSound, loseMediaTwice, openCaptures, WATCH_MEDIA } from './support/heard';
+import {
+  expectSilence,
+  expectSound,
+  loseMediaAndPress,
+  loseMediaTwice,
+  loseMediaWhilePublishing,
+  openCaptures,
+  WATCH_MEDIA,
+} from './support/heard';
 
 const installation = new Installation();
 const profile = new BrowserProfile();
@@ -51,6 +59,8 @@ afterAll(async () => {
 });
 
 const NARROW = { width: 360, height: 740 };
+
+const loseMedia = () => fetch(`${service.origin}/faults/cut-media`, { method: 'POST' });
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
@@ -90,6 +100,32 @@ it('is not left by a stray key, and comes back after the connection was lost', a
   await loseMediaTwice(guest, service);
   await Promise.all([anna, guest].map(expectSound));
   await anna.getByLabel('Камера участника').waitFor();
+});
+
+it('shows nobody a camera any more that was switched off between two outages', async () => {
+  await loseMediaAndPress(guest, service, 'Камера');
+  await loseMedia();
+  await button(guest, 'Камера').and(guest.locator('[aria-pressed=false]')).waitFor();
+  await guest.getByText('2 в разговоре').waitFor();
+  // What is left of the first publication would go on beside the next one.
+  await button(guest, 'Камера').click();
+  await anna.getByLabel('Камера участника').waitFor();
+  await button(guest, 'Камера').click();
+  await anna.getByLabel('Камера участника').waitFor({ state: 'detached' });
+});
+
+it('lets nobody be heard who opens a computer that has slept since yesterday', async () => {
+  await guest.evaluate('globalThis.now = Date.now, Date.now = () => now() + 8 * 3_600_000, null');
+  await loseMedia();
+  await guest.getByRole('heading', { name: 'Вы вышли из встречи' }).waitFor();
+  expect(await openCaptures(guest)).toBe(0);
+  await guest.evaluate('Date.now = now, null');
+});
+
+it('lets somebody in although the connection is lost while their microphone is being published', async () => {
+  await loseMediaWhilePublishing(guest, service, () => button(guest, 'Войти во встречу').click());
+  await button(guest, 'Микрофон').and(guest.locator('[aria-pressed=true]')).waitFor();
+  await expectSound(anna);
 });
 
 it('has a chat with pictures', async () => {

@@ -91,9 +91,9 @@ export async function loudestDuring(page: Page, action: () => Promise<void>): Pr
 export const openCaptures = (page: Page): Promise<number> =>
   page.evaluate("captures.filter(({ readyState }) => readyState === 'live').length");
 
-/** Everybody loses the media. When the page publishes its own anew, the action gets its first request for that. */
-async function loseMedia(page: Page, { origin }: LocalService, action: string): Promise<void> {
-  await page.evaluate(`
+/** When the page next publishes something, the action gets its first request for that. */
+const onPublishing = (page: Page, action: string): Promise<void> =>
+  page.evaluate(`
     globalThis.hasActed = false;
     const { send } = WebSocket.prototype;
     WebSocket.prototype.send = function (message) {
@@ -104,8 +104,31 @@ async function loseMedia(page: Page, { origin }: LocalService, action: string): 
       (${action})(this, message);
     };
   `);
+
+const hasActed = (page: Page) => expect.poll(() => page.evaluate('hasActed')).toBe(true);
+
+/** Everybody loses the media, and the page publishes its own anew. */
+async function loseMedia(page: Page, { origin }: LocalService, action: string): Promise<void> {
+  await onPublishing(page, action);
   await fetch(`${origin}/faults/cut-media`, { method: 'POST' });
-  await expect.poll(() => page.evaluate('hasActed')).toBe(true);
+  await hasActed(page);
+}
+
+/** Everybody loses the media while the page publishes what the user begins to send. */
+export async function loseMediaWhilePublishing(
+  page: Page,
+  { origin }: LocalService,
+  begin: () => Promise<void>,
+): Promise<void> {
+  await onPublishing(
+    page,
+    `() => {
+      fetch('${origin}/faults/cut-media', { method: 'POST' });
+      hasActed = true;
+    }`,
+  );
+  await begin();
+  await hasActed(page);
 }
 
 /** The second time, the service never gets the request. */
