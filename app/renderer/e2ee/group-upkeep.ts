@@ -7,7 +7,7 @@ import type { SelfGroup } from './groups/self-group';
 import type { History } from './history';
 import type { NewChats } from './new-chats';
 import { type OpenMatter, OrderlyGroups } from './orderly-groups';
-import { apiFailureStatus, errorText } from './transport-errors';
+import { apiFailureStatus, errorText, isCryptoNetworkError } from './transport-errors';
 
 export interface MaintenanceNotice {
   chatId: string;
@@ -135,8 +135,8 @@ export class GroupUpkeep {
       } catch (error) {
         console.warn('[crypto] a chat could not be set up yet', chatId, error);
         newChats.noteFailure(chatId, error);
-        // Whoever is at it goes on with the next one.
-        if (newChats.isLeftToOthers) break;
+        // Whoever is at it goes on with the next one, and a bad line is bad for all.
+        if (newChats.isLeftToOthers || isCryptoNetworkError(error)) break;
       }
     }
     return tried === waiting.length;

@@ -45,8 +45,10 @@ export class NewChats {
     const time = performance.now();
     const open = chats.filter(({ chatId }) => time >= (this.resting.get(chatId)?.until ?? 0));
     const waiting = open.map(({ chatId }) => chatId);
-    if (waiting.join() !== this.waiting) {
-      this.waiting = waiting.join();
+    // Communities may come in another order.
+    const known = waiting.toSorted().join();
+    if (known !== this.waiting) {
+      this.waiting = known;
       this.since = time;
     }
     const isTurn = time >= this.since + this.helpsAfterMs;
