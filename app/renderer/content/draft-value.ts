@@ -28,6 +28,8 @@ export interface UnsentFiles {
   isProtected: boolean;
   /** The draft that is their caption. */
   mutationId?: string | undefined;
+  /** Their caption once it is no draft any more, for the case that they are cancelled. */
+  caption?: DraftValue;
 }
 
 /** One chat's draft as it is stored on the device. */

@@ -52,6 +52,8 @@ export interface ComposerState {
   /** The error is about sending them, not about choosing them. */
   readonly attachmentsUnsent: boolean;
 
+  /** How many messages with files or a voice note are not sent yet. */
+  readonly filesUnderWay: number;
   /** What was being sent when the application was closed, and is lost: the names of files. */
   readonly lostFiles: readonly string[];
 
@@ -84,6 +86,7 @@ export const emptyComposer: ComposerState = {
   attachmentDismissedUrls: [],
   attachmentError: null,
   attachmentsUnsent: false,
+  filesUnderWay: 0,
   lostFiles: [],
   voiceNotes: [],
   openedChatId: null,

@@ -92,10 +92,10 @@ export class Composers {
     this.composers.get(chatId)?.observeAccepted(messages);
   }
 
-  /** Whether files, a voice note or an edit of the chat are on their way. */
+  /** Whether files, voice notes or an edit of the chat are not sent yet. */
   isSending(chatId: string): boolean {
     const state = this.composers.get(chatId)?.state.getState();
-    return !!state && (state.sending || state.voiceNotes.some(({ sending }) => sending));
+    return !!state && (state.sending || state.filesUnderWay > 0);
   }
 
   messageDeleted(chatId: string, messageId: string): void {

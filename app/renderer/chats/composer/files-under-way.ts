@@ -1,6 +1,8 @@
 import type { UnsentFiles } from '../../content/draft-value';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
+import type { ComposerState } from './composer';
 import type { DraftStore } from './draft-store';
+import { withTextBelow } from './drafts';
 import type { SeenMessage } from './outbox-delivery-queue';
 
 export interface FilesUnderWayServices {
@@ -24,7 +26,7 @@ export class FilesUnderWay {
   constructor(
     private readonly chatId: string,
     private readonly services: FilesUnderWayServices,
-    private readonly showLost: (names: readonly string[]) => void,
+    private readonly show: (state: Partial<Pick<ComposerState, 'lostFiles' | 'filesUnderWay'>>) => void,
   ) {}
 
   begin(store: DraftStore, files: UnsentFiles): void {
@@ -35,6 +37,7 @@ export class FilesUnderWay {
       release = resolve;
     });
     this.own.set(messageId, { store, release });
+    this.show({ filesUnderWay: this.own.size });
     this.services.locks?.request(lockOf(files), () => isOver).catch(() => {});
     store.noteFiles(this.chatId, files);
   }
@@ -44,6 +47,7 @@ export class FilesUnderWay {
     const own = this.own.get(messageId);
     if (!own) return;
     this.own.delete(messageId);
+    this.show({ filesUnderWay: this.own.size });
     own.store.forgetFiles(this.chatId, messageId);
     own.release();
   }
@@ -69,8 +73,10 @@ export class FilesUnderWay {
     if (!(await store.readFiles(chatId)).some((one) => one.messageId === messageId)) return;
     if (files.isProtected) {
       const { protectedChats } = services;
-      // Their upload goes on by itself.
-      if ((await protectedChats.unsentMessages(chatId)).includes(messageId)) return;
+      if ((await protectedChats.unsentMessages(chatId)).includes(messageId)) {
+        this.takeCaption(store, files);
+        return;
+      }
       const history = await protectedChats.localHistory(chatId);
       if (history.some((message) => message.messageId === messageId)) {
         this.observeAccepted(store, [{ id: messageId }]);
@@ -78,6 +84,14 @@ export class FilesUnderWay {
       }
     }
     this.setLost([...this.lost, files]);
+  }
+
+  /** Their upload goes on by itself, with the caption: as a draft it could be sent once more. */
+  private takeCaption(store: DraftStore, { mutationId, ...files }: UnsentFiles): void {
+    const { chatId } = this;
+    if (!mutationId || store.entry(chatId).mutationId !== mutationId) return;
+    store.noteFiles(chatId, { ...files, caption: store.value(chatId) });
+    void store.releaseToOutbox(chatId, mutationId);
   }
 
   /** The chat shows these messages: the caption of one that an earlier page was sending is no draft any more. */
@@ -92,8 +106,12 @@ export class FilesUnderWay {
 
   /** The user has cancelled what the chat was sending, also from an earlier page. */
   cancelled(store: DraftStore): void {
-    for (const { messageId } of store.entry(this.chatId).unsentFiles ?? []) {
-      if (!this.own.has(messageId)) store.forgetFiles(this.chatId, messageId);
+    const { chatId } = this;
+    for (const { messageId, caption } of store.entry(chatId).unsentFiles ?? []) {
+      if (this.own.has(messageId)) continue;
+      store.forgetFiles(chatId, messageId);
+      const written = store.value(chatId);
+      if (caption) store.edit(chatId, written.text ? withTextBelow(written, caption) : caption);
     }
   }
 
@@ -105,6 +123,6 @@ export class FilesUnderWay {
 
   private setLost(lost: readonly UnsentFiles[]): void {
     this.lost = lost;
-    this.showLost(lost.flatMap(({ names }) => names));
+    this.show({ lostFiles: lost.flatMap(({ names }) => names) });
   }
 }

@@ -444,7 +444,7 @@ test.each([
 
 test.each([
   ['before they are stored', SAFE, [], ['а.pdf', 'б.pdf'], 'три договора'],
-  ['while they are uploaded', SAFE, ['stored'], [], 'три договора'],
+  ['while they are uploaded', SAFE, ['stored'], [], ''],
   ['when they are out', SAFE, ['stored', 'sent'], [], ''],
   ['before they are uploaded', PLAIN, [], ['а.pdf', 'б.pdf'], 'три договора'],
 ])('files whose application is closed %s are not lost without a word', async (_, chat, steps, lost, text) => {
@@ -483,6 +483,49 @@ test.each([
   });
   await pause();
   expect(later.composer(chat).state.getState().lostFiles).toEqual([]);
+});
+
+test('the caption of files that are still uploaded after a restart comes back when they are cancelled', async () => {
+  const ids: string[] = [];
+  const protectedChats: Partial<ProtectedChats> = {
+    sendAttachments: (...[, , , details]) => {
+      ids.push(details!.messageId!);
+      return new Promise(() => {});
+    },
+    unsentMessages: async () => ids,
+    localHistory: async () => [],
+    cancelPending: async () => 'cancelled',
+  };
+  const before = await open({ protectedChats });
+  before.write(SAFE, 'три договора');
+  before.composer(SAFE).addFiles([picture('а.pdf')]);
+  void before.composer(SAFE).sendAttachments(true);
+  await pause(20);
+  const after = await open({ disk: before.kill(), protectedChats });
+  await pause();
+  after.write(SAFE, 'дальше');
+  await after.composer(SAFE).cancelPendingSend();
+  await pause();
+  expect(after.text(SAFE)).toBe('дальше\n\nтри договора');
+});
+
+test('whoever leaves chats knows when their texts and files are sent', async () => {
+  const window = await open();
+  service.isReachable = false;
+  await window.say(PLAIN, 'пока');
+  window.composer(OTHER).addFiles([picture('на память.jpg')]);
+  await window.composer(OTHER).sendAttachments(false);
+  const left: string[] = [];
+  void window.writing.allSent([PLAIN]).then(() => left.push('one'));
+  void window.writing.allSent([PLAIN, OTHER]).then(() => left.push('both'));
+  await pause();
+  expect(left).toEqual([]);
+  service.isReachable = true;
+  await pause(40_000);
+  expect(left).toEqual(['one']);
+  window.uploads[0]!.onSent();
+  await pause();
+  expect(left).toEqual(['one', 'both']);
 });
 
 test('files that one tab of a browser still sends are not called lost in another one', async () => {

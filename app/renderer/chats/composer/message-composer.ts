@@ -136,7 +136,7 @@ export class MessageComposer implements Composer, DraftFollower {
   ) {
     const { chatId, person } = target;
     this.key = person ? personKey(person.userId) : chatId;
-    this.files = new FilesUnderWay(this.key, services, (lostFiles) => this.state.setState({ lostFiles }));
+    this.files = new FilesUnderWay(this.key, services, (state) => this.state.setState(state));
     this.attachments = new AttachmentSender(this.key, services, this.files);
     this.voice = chatId
       ? new UnsentVoiceNotes(chatId, services, this.files, (voiceNotes) =>
@@ -628,7 +628,10 @@ export class MessageComposer implements Composer, DraftFollower {
     try {
       const outcome = await this.cancelSend(chatId);
       const store = this.services.drafts.store(chatId);
-      if (store && outcome === 'cancelled') this.files.cancelled(store);
+      if (store && outcome === 'cancelled') {
+        this.files.cancelled(store);
+        this.draftChanged();
+      }
       const composerError = outcome === 'accepted' ? alreadySentText : null;
       this.state.setState({ composerError, attachmentError: null });
       if (outcome === 'accepted') await this.putAwaySentFiles();
