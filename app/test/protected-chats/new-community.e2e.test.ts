@@ -12,8 +12,8 @@ let manager: Installation;
 let guest: Installation;
 
 beforeAll(async () => {
-  vi.useFakeTimers({ toFake: ['performance'], shouldAdvanceTime: true });
-  world = await World.start();
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], shouldAdvanceTime: true });
+  world = await World.start({ accessTokenSeconds: 86_400 });
   [owner, manager, guest] = await world.registerAll('Анна', 'Вера', 'Борис');
 });
 afterAll(async () => {
@@ -120,4 +120,16 @@ test('a channel that can not be set up keeps no other one closed, and is tried l
   vi.advanceTimersByTime(60 * 60_000);
   await pass(owner);
   await guest.transport.send(broken!, 'теперь и здесь');
+});
+
+test('somebody else goes on when the owner is gone for good in the midst of it', async () => {
+  const { chatIds } = await found(2);
+  owner.watch = (step) => (/^POST .*welcomes$/.test(step) ? 'die before' : 'go on');
+  void trustOf(owner).maintainGroups();
+  await owner.death;
+  for (let round = 0; round < 20; round++) await pass(manager, guest);
+  for (const chatId of chatIds) {
+    await guest.transport.send(chatId, 'есть кто?');
+    expect(await manager.read(chatId)).toEqual(['есть кто?']);
+  }
 });
