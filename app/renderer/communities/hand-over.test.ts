@@ -1,5 +1,5 @@
 import { ApiError, type CommunitiesClient, type PermissionRule } from '@nadri/api-client';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { HandOver } from './hand-over';
 import { LastWords } from './last-words';
 
@@ -164,5 +164,21 @@ it('warns that nobody could let the new owner in, and hands over when it is aske
   expect(rules).toEqual(before);
   expect(ownerId).toBe('anna');
   await run(handOver);
+  expect(ownerId).toBe('boris');
+});
+
+it('waits for more keys of somebody who has come into many channels', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let hasKeys = false;
+  setTimeout(() => {
+    hasKeys = true;
+  }, 5_000);
+  admitBeforeLeaving.mockImplementation(
+    async (chatId, userId) => sees(chatId, userId) && (hasKeys || chatId === 'diary'),
+  );
+  const handedOver = run();
+  await vi.advanceTimersByTimeAsync(10_000);
+  await handedOver;
   expect(ownerId).toBe('boris');
 });

@@ -9,6 +9,7 @@ import { LimitedRequests } from '../content/limited-requests';
 import { readStoredJson } from '../core/stored-json';
 import { within } from '../core/time-limit';
 import { UserError } from '../core/user-error';
+import { pause } from '../e2ee/device-link';
 import { type Farewell, type LastWords, Warnings } from './last-words';
 
 export interface HandOverServices {
@@ -31,6 +32,8 @@ interface Loan {
 const REQUESTS_AT_ONCE = 4;
 /** Others are let in within seconds, if they can be. */
 const LONGEST_ADMISSION_MS = 20_000;
+const MOST_PAUSES = 3;
+const PAUSE_MS = 3_000;
 /** For a user who wants to hand over although some channels will be closed. */
 const LONGEST_PREPARATION_MS = 30_000;
 
@@ -99,10 +102,17 @@ export class HandOver {
       if (isWarned && performance.now() > end) break;
       if (!isWanted()) break;
       tell(`Подключаем нового владельца к закрытым каналам: ${index + 1} из ${channels.length}…`);
-      const isIn = await this.letIntoChannel(channel, heirId).catch((error) => {
-        if (isWarned || isRefusal(error)) return false;
-        throw error;
-      });
+      const letIn = () =>
+        this.letIntoChannel(channel, heirId).catch((error) => {
+          if (isWarned || isRefusal(error)) return false;
+          throw error;
+        });
+      let isIn = await letIn();
+      // Whoever is in the other channels has a device, and its keys may only be used up for a moment.
+      for (let pauses = 0; !isIn && !isWarned && index > 0 && pauses < MOST_PAUSES; pauses++) {
+        await pause(PAUSE_MS);
+        isIn = await letIn();
+      }
       if (isIn || isWarned) continue;
       this.warnings.give(attempt);
       throw new UserError(closedText(channel.name));
