@@ -28,7 +28,26 @@ async function goOn(...devices: Installation[]): Promise<void> {
   }
 }
 
-test('a computer that was set back to an earlier state goes on in the chats where its user has written since', async () => {
+test('a computer that was set back to an earlier state lacks nothing that was written since, by its user and others', async () => {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  await protect(anna);
+  const { chatId } = await anna.transport.beginDirect(boris.userId, 'начало');
+  await maintain(anna);
+  const messageId = crypto.randomUUID();
+  await world.setBack([anna], async () => {
+    await anna.transport.send(chatId, 'потом', { messageId });
+    await boris.transport.send(chatId, 'ответ');
+    await anna.read(chatId);
+  });
+  // It still waited to be sent in the earlier state.
+  await anna.transport.send(chatId, 'потом', { messageId });
+  await boris.transport.send(chatId, 'ты где?');
+  expect(await anna.read(chatId)).toEqual(['начало', 'потом', 'ответ', 'ты где?']);
+  for (const text of ['здесь', 'и пишу']) await anna.transport.send(chatId, text);
+  expect(await boris.read(chatId)).toEqual(['начало', 'потом', 'ответ', 'ты где?', 'здесь', 'и пишу']);
+});
+
+test('a computer that was set back to an earlier state goes on in the chats whose keys it has changed since', async () => {
   const [anna, boris] = await world.registerAll('Анна', 'Борис');
   await protect(anna);
   const phone = await world.addDevice(anna);
@@ -40,6 +59,7 @@ test('a computer that was set back to an earlier state goes on in the chats wher
 
   await world.setBack([anna], async () => {
     await anna.transport.send(chatId, 'потом');
+    await anna.transport.updateLeaf(chatId);
     await anna.selfGroup.write(chatId, 0, crypto.randomUUID(), draft('мысль'));
   });
 

@@ -136,7 +136,7 @@ export class Receiving {
       for (let batch = batches.shift(); batch; batch = batches.shift()) {
         try {
           assertFollow(batch, cursor, devices.allowed, me.id);
-          const received = await this.receive(chatId, batch, devices);
+          const received = await this.receive(chatId, batch, devices, me.id);
           this.received += received.length;
           payloads.push(...received);
         } catch (error) {
@@ -183,7 +183,7 @@ export class Receiving {
       if (!batch) return true;
       try {
         assertFollow(batch, sequence, devices.allowed, me.id);
-        await this.receive(chatId, batch, devices);
+        await this.receive(chatId, batch, devices, me.id);
       } catch {
         // Another reader may have been faster. Otherwise catching up in the ordinary way shows what is wrong.
         if ((await this.groups.localCheckpoint(chatId)).sequence === sequence) return false;
@@ -264,10 +264,12 @@ export class Receiving {
     if (batch.length) yield batch;
   }
 
+  /** A computer that was set back to an earlier state reads what its user has written since like the messages of others. */
   private async receive(
     chatId: string,
     batch: readonly CryptoEvent[],
     { allowed, undecided, owners }: ChatDevices,
+    ownDeviceId: string,
   ): Promise<ApplicationPayload[]> {
     const [event] = batch as [CryptoEvent];
     if (event.kind === 'commit') {
@@ -292,7 +294,8 @@ export class Receiving {
       senderUserId: owners[item.senderDeviceId],
       routing: item,
       expectedAttachmentObjectIds: item.attachmentObjectIds ?? [],
-      skipInvalid: true,
+      // Passed over, one of this device's own would leave its key to be used again.
+      skipInvalid: item.senderDeviceId !== ownDeviceId,
       isSenderUndecided: undecided.has(item.senderDeviceId),
     }));
     const payloads: (ApplicationPayload | null)[] =
@@ -340,9 +343,10 @@ function assertFollow(
   allowed: AllowedDevices,
   ownDeviceId: string,
 ): void {
-  for (const [index, { sequence, senderDeviceId }] of batch.entries()) {
+  for (const [index, { kind, sequence, senderDeviceId }] of batch.entries()) {
     if (sequence !== cursor + index + 1) throw new Error('MLS event gap');
     if (!Object.hasOwn(allowed, senderDeviceId)) throw new Error('SECURITY_UNTRUSTED_SENDER');
-    if (senderDeviceId === ownDeviceId) throw new Error('SECURITY_MLS_LOCAL_ROLLBACK');
+    const isOwnChange = kind === 'commit' && senderDeviceId === ownDeviceId;
+    if (isOwnChange) throw new Error('SECURITY_MLS_LOCAL_ROLLBACK');
   }
 }

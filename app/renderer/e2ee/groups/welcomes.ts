@@ -29,7 +29,7 @@ export const welcomeRefreshGoneText = `${freshGroupKeysNeeded} Получаем 
 
 export const reconnectingText = `${freshGroupKeysNeeded} Переподключение продолжится автоматически; история сохранена.`;
 
-/** The last one: this device has written what it doesn't know of, since its computer was set back to an earlier state. */
+/** The last one: this device doesn't know of a change of its own, since its computer was set back to an earlier state. */
 const LOST_PLACE = /message_rejected|commit_rejected|LOCAL_ROLLBACK/;
 /** Any member can make such changes. */
 const UNTRUSTED_CHANGE = /SECURITY_(?:UNTRUSTED_MLS_LEAF|MLS_SENDER_MISMATCH)/;
