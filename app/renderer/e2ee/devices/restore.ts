@@ -292,9 +292,7 @@ export class Restore {
     const { id } = await this.link.identity();
     let isComplete = true;
     for (const chat of chats) {
-      // A member may still wait for the welcome.
-      const { groupId } = await this.log.groups.localCheckpoint(chat.chatId);
-      if (memberDevices(chat).has(id) && groupId === chat.groupId) continue;
+      if (memberDevices(chat).has(id) && (await this.isInside(chat))) continue;
       try {
         assertNotRolledBack(chat, checkpoints[chat.chatId]);
         if (await this.hasLiveMember(chat)) isComplete = false;
@@ -307,12 +305,18 @@ export class Restore {
     return isComplete;
   }
 
+  /** A member may still wait for the welcome. */
+  private async isInside({ chatId, groupId }: RecoveryChat): Promise<boolean> {
+    return (await this.log.groups.localCheckpoint(chatId)).groupId === groupId;
+  }
+
   private async hasLiveMember(chat: RecoveryChatWithMembers): Promise<boolean> {
     const members = memberDevices(chat);
     const rosters = await this.log.rosters.chatRosters(chat.chatId);
     for (const roster of rosters) await this.checkParticipant(roster);
     // Whoever asks to be let in again can let nobody in, and this device is outside.
-    const waiting = await this.log.groups.welcomeRefreshes(chat.chatId);
+    const waiting =
+      chat.hasWaitingDevices === false ? [] : await this.log.groups.welcomeRefreshes(chat.chatId);
     for (const { recipientDeviceId } of waiting) members.delete(recipientDeviceId);
     members.delete((await this.link.identity()).id);
     return readingDevices(rosters).some(({ id }) => members.has(id));
