@@ -126,6 +126,12 @@ test('the last member learns that somebody can not be let in yet', async () => {
   expect(await anna.transport.admitBeforeLeaving(chatId)).toBe(false);
 });
 
+test('the last member learns that the others have never signed in', async () => {
+  const vera = await TestClient.register(world.service.origin, 'Вера');
+  const chatId = await world.createGroup([anna, world.install(vera)]);
+  expect(await anna.transport.admitBeforeLeaving(chatId)).toBe(false);
+});
+
 test('what is unsent in a lost chat holds up no other one', async () => {
   const lost = await world.createGroup([boris, anna]);
   const kept = await world.createGroup([anna, boris]);

@@ -17,6 +17,7 @@ interface EnrollingChat {
   cryptoMode: 'legacy_plain' | 'e2ee_enrolling' | 'e2ee_required';
   canInitiateEnrollment?: boolean;
   ownerId?: string | null;
+  participants?: readonly { userId: string }[];
   type: string;
 }
 
@@ -166,7 +167,11 @@ export class Enrollment {
     const state = await this.log.groups.groupState(chatId);
     if (!state) return true;
     const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
-    if (!heirId && others.length === 0) return true;
+    if (!heirId && others.length === 0) {
+      // Whoever has no device yet is in no roster.
+      const { participants = [] } = await this.chat(chatId);
+      return participants.every(({ userId }) => userId === this.link.userId);
+    }
     const concerned = heirId ? others.filter(({ userId }) => userId === heirId) : others;
     return this.log.membership.isSomebodyInside({ state, rosters: concerned });
   }
