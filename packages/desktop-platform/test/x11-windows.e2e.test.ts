@@ -116,7 +116,7 @@ test('fills the screen, also after it was hidden or minimised', async () => {
 
 test('a full screen is drawn again however briefly it was in the task list', async () => {
   window.setFullScreen(true);
-  await eventually(() => expect(window.isFullScreen).toBe(true));
+  await eventually(async () => expect(await inPage(window, 'innerWidth')).toBe(1280));
   const id = program('xdotool', 'search', '--name', TITLE).trim().split('\n').at(-1)!;
   program('xdotool', 'windowminimize', id, 'windowactivate', id);
   // The engine takes the page for hidden only now.

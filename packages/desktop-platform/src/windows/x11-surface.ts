@@ -67,7 +67,12 @@ export class X11Surface implements WindowSurface {
 
   async hide(): Promise<void> {
     if (this.#hidden) return;
+    await this.#back;
+    // What was read last may be from before a full screen, and nothing is read while the window is hidden.
+    const [states, fullScreen, maximized] = await this.#readStates();
     this.#hidden = true;
+    this.parts.state.fullScreen = states.includes(fullScreen);
+    this.parts.state.maximized = states.includes(maximized);
     await this.manager.withdraw(this.window);
     await this.#waitForState(0);
     await this.#tellEngineHidden();
@@ -240,14 +245,21 @@ export class X11Surface implements WindowSurface {
     this.#late = setTimeout(() => void this.#readOnce().catch(() => {}), SETTLED_MS);
   }
 
-  async #readOnce(): Promise<void> {
-    if (this.#hidden) return;
-    const { state, devTools, windowId } = this.parts;
-    const [[wmState], states, fullScreen, maximized] = await Promise.all([
-      this.manager.getNumbers(this.window, 'WM_STATE'),
+  /** With the numbers of the two states that the window comes back with. */
+  #readStates(): Promise<[states: number[], fullScreen: number, maximized: number]> {
+    return Promise.all([
       this.manager.getNumbers(this.window, '_NET_WM_STATE'),
       this.manager.atom('_NET_WM_STATE_FULLSCREEN'),
       this.manager.atom('_NET_WM_STATE_MAXIMIZED_VERT'),
+    ]);
+  }
+
+  async #readOnce(): Promise<void> {
+    if (this.#hidden) return;
+    const { state, devTools, windowId } = this.parts;
+    const [[wmState], [states, fullScreen, maximized]] = await Promise.all([
+      this.manager.getNumbers(this.window, 'WM_STATE'),
+      this.#readStates(),
     ]);
     const { bounds } = await devTools.send('Browser.getWindowBounds', { windowId });
     if (this.#hidden) return;
