@@ -104,6 +104,7 @@ let stop: () => void;
 const onOpenCommunityGone = vi.fn();
 const onChatsLeft = vi.fn();
 let allSent: (chatIds: readonly string[]) => Promise<void>;
+let admitBeforeLeaving: (chatId: string) => Promise<boolean>;
 
 function start(): void {
   communities = new Communities({
@@ -116,7 +117,7 @@ function start(): void {
     opensChannelByItself: () => true,
     onOpenCommunityGone,
     onChatsLeft,
-    admitBeforeLeaving: async () => true,
+    admitBeforeLeaving: (chatId) => admitBeforeLeaving(chatId),
     allSent: (chatIds) => allSent(chatIds),
   });
   stop = communities.start();
@@ -126,6 +127,7 @@ beforeEach(async () => {
   vi.useFakeTimers();
   onOpenCommunityGone.mockClear();
   allSent = async () => {};
+  admitBeforeLeaving = async () => true;
   service = new FakeService();
   start();
   await settle();
@@ -325,6 +327,25 @@ it('leaves without the last messages only when it is asked again', async () => {
   expect(service.requests).not.toContain('leaveCommunity');
   await leave();
   expect(service.requests).toContain('leaveCommunity');
+});
+
+it.each<[presses: number, string, () => Promise<boolean>]>([
+  [2, 'nobody else can write in a channel', async () => false],
+  [2, 'the service never says who can', () => new Promise(() => {})],
+  [1, 'it refuses to say so', () => Promise.reject(new Error('refused'))],
+])('leaves a community with press %i when %s', async (presses, _, admit) => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  admitBeforeLeaving = async (chatId) => (chatId === 'chat-photos' ? admit() : true);
+  const told: unknown[] = [];
+  while (!service.requests.includes('leaveCommunity')) {
+    const left = leave().then(
+      () => 'left',
+      (error) => error.message,
+    );
+    await vi.advanceTimersByTimeAsync(30_000);
+    told.push(await left);
+  }
+  expect(told).toEqual(presses === 1 ? ['left'] : [expect.stringContaining('«photos»'), 'left']);
 });
 
 it('tells of a failure as soon as the user is back in its community, and only then', () => {

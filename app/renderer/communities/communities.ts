@@ -27,6 +27,7 @@ import { CommunityMutes } from './community-mutes';
 import { HandOver } from './hand-over';
 import { type Farewell, LastWords } from './last-words';
 import { PendingChannelCreations } from './pending-channel-creations';
+import { RemainingMembers } from './remaining-members';
 import { UnsureCreations } from './unsure-creations';
 import { VoicePresence, type VoicePresenceServices } from './voice-presence';
 
@@ -70,8 +71,8 @@ export interface CommunitiesServices {
   onOpenCommunityGone(): void;
   /** The user has left these chats by leaving or deleting their community. */
   onChatsLeft(chatIds: readonly string[]): void;
-  /** Lets others into the chat, and resolves with whether this one is inside; also when the chat has no members yet. */
-  admitBeforeLeaving(chatId: string, userId: string): Promise<boolean>;
+  /** Lets others into the chat, and resolves with whether this one is inside, or anybody; also when it has no members yet. */
+  admitBeforeLeaving(chatId: string, userId?: string): Promise<boolean>;
   /** Resolves once nothing that the user has written in these chats waits to be sent. */
   allSent(chatIds: readonly string[]): Promise<void>;
 }
@@ -137,6 +138,7 @@ export class Communities implements AccountPart {
   /** Failures that came while another community was open. */
   private readonly untold = new Map<string, NonNullable<CommunitiesState['actionError']>>();
   private readonly lastWords: LastWords;
+  private readonly remaining: RemainingMembers;
   private readonly handOver: HandOver;
   private lastPinChange: Promise<void> = Promise.resolve();
   private readonly members: ChannelMembers;
@@ -160,6 +162,7 @@ export class Communities implements AccountPart {
     });
     this.pendingCreations = new PendingChannelCreations(services.storage, services.userId);
     this.lastWords = new LastWords(services.allSent);
+    this.remaining = new RemainingMembers(services.admitBeforeLeaving);
     this.handOver = new HandOver(services, this.lastWords);
   }
 
@@ -169,7 +172,7 @@ export class Communities implements AccountPart {
       if (!isMessengerChat(chatId)) this.chatChanged(chatId);
     };
     const gone = ({ communityId }: { communityId: string }) => this.gone(communityId);
-    const stops = [this.voice.start(), this.mutes.start()];
+    const stops = [this.voice.start(), this.mutes.start(), this.handOver.start()];
     const unsubscribe = subscribeRealtime(realtime, {
       'community:updated': ({ communityId }) => {
         if (communityId === this.state.getState().selectedCommunityId) this.othersChanged();
@@ -195,7 +198,6 @@ export class Communities implements AccountPart {
     this.loadErrors = NO_ERRORS;
     this.state.setState({ loadError: null });
     this.reload();
-    void this.handOver.tidyUp();
     return () => {
       unsubscribe();
       for (const stop of stops) stop();
@@ -566,11 +568,17 @@ export class Communities implements AccountPart {
   async leaveCommunity(communityId: string, tell: Farewell['tell']): Promise<void> {
     const channels = this.state.getState().records[communityId]?.channels ?? [];
     await this.lastWords.sent(communityId, channels, tell);
+    await this.remaining.areInside(communityId, channels, tell);
     await this.end(communityId, () => this.api.leaveCommunity(communityId));
   }
 
   transferOwnership(community: Community, heirId: string, farewell: Farewell): Promise<void> {
     return this.handOver.run(community, heirId, farewell);
+  }
+
+  /** The user has closed the dialog in which they wanted to hand a community over. */
+  giveUpHandOver(): void {
+    void this.handOver.giveUp();
   }
 
   async deleteCommunity(communityId: string, typedName: string): Promise<void> {

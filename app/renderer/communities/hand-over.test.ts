@@ -1,5 +1,5 @@
 import { ApiError, type CommunitiesClient, type PermissionRule } from '@nadri/api-client';
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { HandOver } from './hand-over';
 import { LastWords } from './last-words';
 
@@ -11,10 +11,13 @@ const CLOSED: Rights = { allow: [], deny: ['VIEW_CHANNEL'] };
 let rules: Record<string, Record<string, Rights>>;
 let ownerId: string;
 let inside: Set<string>;
-let hasDevice: boolean;
+/** With each, somebody can let Boris into one chat. */
+let keys: number;
 let isOnline: boolean;
 /** What happens to the request that hands the community over. */
 let transfer: () => void;
+/** What happens to a change of the rules. */
+let change: (channelId: string, rule: PermissionRule) => void;
 let stored: Map<string, string>;
 
 const sees = (channelId: string, userId: string) =>
@@ -36,9 +39,12 @@ const requests: Record<string, (channelId: string, detail: PermissionRule) => un
       ...rights,
     })),
   }),
-  updateChannelPermissionOverride(id, { targetId, allow, deny }) {
+  updateChannelPermissionOverride(id, rule) {
+    change(id, rule);
+    const { targetId, allow, deny } = rule;
     if (ownerId !== 'anna') throw new ApiError('Missing permission', 403);
     rules[id]![targetId] = { allow, deny };
+    if (!sees(id, targetId)) inside.delete(`${targetId} in ${id}`);
   },
   transferOwnership: () => transfer(),
 };
@@ -69,6 +75,7 @@ const run = (handOver = open()) => handOver.run({ id: 'yard', name: 'Двор' }
 
 let before: typeof rules;
 beforeEach(() => {
+  vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockReturnValue();
   rules = {
     square: {},
@@ -78,18 +85,24 @@ beforeEach(() => {
   before = structuredClone(rules);
   ownerId = 'anna';
   inside = new Set();
-  hasDevice = true;
+  keys = 2;
   isOnline = true;
   transfer = () => {
     ownerId = 'boris';
   };
+  change = () => {};
   stored = new Map();
   farewell.isWanted = () => true;
   admitBeforeLeaving.mockReset().mockImplementation(async (chatId, userId) => {
-    if (hasDevice && sees(chatId, userId)) inside.add(`${userId} in ${chatId}`);
-    return inside.has(`${userId} in ${chatId}`);
+    const place = `${userId} in ${chatId}`;
+    if (!inside.has(place) && sees(chatId, userId) && keys > 0) {
+      keys -= 1;
+      inside.add(place);
+    }
+    return inside.has(place);
   });
 });
+afterEach(() => void vi.useRealTimers());
 
 it('lets the new owner into the chats of closed channels before the old one loses them', async () => {
   transfer = () => {
@@ -157,28 +170,71 @@ it.each<[string, () => void]>([
   expect([ownerId, stored.size]).toEqual(['anna', 0]);
 });
 
-it('warns that nobody could let the new owner in, and hands over when it is asked again', async () => {
-  hasDevice = false;
+/** Resolves with why it was not handed over. */
+async function press(handOver: HandOver): Promise<string> {
+  const pressed = run(handOver).then(
+    () => '',
+    (error) => error.message,
+  );
+  await vi.advanceTimersByTimeAsync(2 * 60_000);
+  return pressed;
+}
+
+it('warns of a channel that the new owner can not get into, and leaves them in the others until they take over', async () => {
+  keys = 1;
   const handOver = open();
-  await expect(run(handOver)).rejects.toThrow('«diary»');
-  expect(rules).toEqual(before);
+  expect(await press(handOver)).toContain('«cash»');
+  // The connection was lost for a moment.
+  await handOver.tidyUp();
   expect(ownerId).toBe('anna');
-  await run(handOver);
-  expect(ownerId).toBe('boris');
+  expect(await press(handOver)).toBe('');
+  expect([ownerId, ...inside]).toEqual(['boris', 'boris in diary']);
+});
+
+it.each<[string, (handOver: HandOver) => Promise<unknown>]>([
+  ['closes the dialog', (handOver) => handOver.giveUp()],
+  ['forgets it', () => vi.advanceTimersByTimeAsync(5 * 60_000)],
+])('takes everything back when the user is warned and %s', async (_, turnAway) => {
+  keys = 1;
+  const handOver = open();
+  await press(handOver);
+  expect(rules).not.toEqual(before);
+  await turnAway(handOver);
+  expect(rules).toEqual(before);
+});
+
+it('soon takes the channels back from somebody who did not become the owner, also when one request fails for ever', async () => {
+  transfer = () => {
+    throw new ApiError('The community name does not match', 400);
+  };
+  let failures = 0;
+  change = (id, { allow }) => {
+    if (allow.includes('VIEW_CHANNEL') || (id === 'cash' && failures++ > 0)) return;
+    throw new ApiError('Busy', 503);
+  };
+  await press(open());
+  expect(rules).toEqual({ ...before, diary: rules['diary'] });
+  change = () => {};
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(rules).toEqual(before);
+});
+
+it('lets the new owner into the other channels when there is no answer about one', async () => {
+  const answer = admitBeforeLeaving.getMockImplementation()!;
+  admitBeforeLeaving.mockImplementation((chatId, userId) =>
+    chatId === 'diary' ? new Promise(() => {}) : answer(chatId, userId),
+  );
+  const handOver = open();
+  expect(await press(handOver)).toContain('«diary»');
+  expect(await press(handOver)).toBe('');
+  expect([ownerId, ...inside]).toEqual(['boris', 'boris in cash']);
 });
 
 it('waits for more keys of somebody who has come into many channels', async () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  let hasKeys = false;
+  keys = 0;
   setTimeout(() => {
-    hasKeys = true;
+    keys = 2;
   }, 5_000);
-  admitBeforeLeaving.mockImplementation(
-    async (chatId, userId) => sees(chatId, userId) && (hasKeys || chatId === 'diary'),
-  );
-  const handedOver = run();
-  await vi.advanceTimersByTimeAsync(10_000);
-  await handedOver;
-  expect(ownerId).toBe('boris');
+  expect(await press(open())).toBe('');
+  expect(inside.size).toBe(2);
 });

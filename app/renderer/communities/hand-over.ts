@@ -32,15 +32,21 @@ interface Loan {
 const REQUESTS_AT_ONCE = 4;
 /** Others are let in within seconds, if they can be. */
 const LONGEST_ADMISSION_MS = 20_000;
-const MOST_PAUSES = 3;
+/** Whoever has come into many channels makes new keys within seconds. */
+const NEW_KEYS_MS = 10_000;
 const PAUSE_MS = 3_000;
 /** For a user who wants to hand over although some channels will be closed. */
 const LONGEST_PREPARATION_MS = 30_000;
+const RETRY_MS = 30_000;
+/** The warning asks its reader to wait for the new owner. */
+const WARNING_LASTS_MS = 5 * 60_000;
 
 type Rights = Pick<PermissionOverride, 'allow' | 'deny'>;
 
 const VIEW = 'VIEW_CHANNEL';
 const without = (permissions: Rights['allow']) => permissions.filter((one) => one !== VIEW);
+const attemptOf = ({ communityId, heirId }: Pick<Loan, 'communityId' | 'heirId'>) =>
+  `${communityId}:${heirId}`;
 const isRefusal = (error: unknown) => error instanceof ApiError && [400, 403, 404].includes(error.status);
 
 const cancelledText = 'Окно было закрыто раньше, чем всё было готово. Владелец сообщества остался прежним.';
@@ -53,8 +59,12 @@ const closedText = (name: string) =>
  * the only one, nobody could any more. So the new owner comes in first, and for that sees the channel a moment earlier.
  */
 export class HandOver {
-  private readonly warnings = new Warnings();
+  private readonly warnings = new Warnings(WARNING_LASTS_MS);
   private readonly key: string;
+  /** The channel of the last warning. */
+  private closedId = '';
+  private nextTry: ReturnType<typeof setTimeout> | undefined;
+  private isStopped = false;
 
   constructor(
     private readonly services: HandOverServices,
@@ -69,15 +79,33 @@ export class HandOver {
         await this.letIn(id, heirId, farewell);
         farewell.tell('Передаём владение…');
         await this.transfer(id, heirId, name);
+        this.warnings.clear();
       } finally {
         await this.endLoans();
       }
     });
   }
 
+  start(): () => void {
+    this.isStopped = false;
+    void this.tidyUp();
+    return () => {
+      this.isStopped = true;
+      clearTimeout(this.nextTry);
+    };
+  }
+
   /** After an attempt that the application or the connection did not survive. */
   async tidyUp(): Promise<void> {
     if (this.loans().length > 0) await this.inOneTab(() => this.endLoans());
+  }
+
+  /** The user does not come back to a warning. */
+  giveUp(): Promise<void> {
+    return this.inOneTab(async () => {
+      this.warnings.clear();
+      await this.endLoans();
+    });
   }
 
   private async transfer(communityId: string, heirId: string, name: string): Promise<void> {
@@ -92,11 +120,14 @@ export class HandOver {
   }
 
   private async letIn(communityId: string, heirId: string, { tell, isWanted }: Farewell): Promise<void> {
-    const attempt = `${communityId}:${heirId}`;
+    const attempt = attemptOf({ communityId, heirId });
     const isWarned = this.warnings.wasGiven(attempt);
     const end = performance.now() + LONGEST_PREPARATION_MS;
     tell('Проверяем, в какие каналы нужно подключить нового владельца…');
-    const channels = await this.closedChannels(communityId);
+    // The one of the last warning may use up the time of the others.
+    const isLast = ({ id }: CommunityChannel) => Number(id === this.closedId);
+    const closed = await this.closedChannels(communityId);
+    const channels = closed.toSorted((one, next) => isLast(one) - isLast(next));
     await this.lastWords.sent(communityId, channels, tell);
     for (const [index, channel] of channels.entries()) {
       if (isWarned && performance.now() > end) break;
@@ -107,14 +138,16 @@ export class HandOver {
           if (isWarned || isRefusal(error)) return false;
           throw error;
         });
+      const keysEnd = performance.now() + NEW_KEYS_MS;
       let isIn = await letIn();
-      // Whoever is in the other channels has a device, and its keys may only be used up for a moment.
-      for (let pauses = 0; !isIn && !isWarned && index > 0 && pauses < MOST_PAUSES; pauses++) {
+      while (!isIn && !isWarned && isWanted() && performance.now() < keysEnd) {
         await pause(PAUSE_MS);
         isIn = await letIn();
       }
       if (isIn || isWarned) continue;
+      if (!isWanted()) break;
       this.warnings.give(attempt);
+      this.closedId = channel.id;
       throw new UserError(closedText(channel.name));
     }
     if (!isWanted()) throw new UserError(cancelledText);
@@ -181,20 +214,36 @@ export class HandOver {
 
   /** Also of a community that was handed over, where the service allows that. */
   private async endLoans(): Promise<void> {
-    for (const loan of this.loans()) {
+    clearTimeout(this.nextTry);
+    await this.endEach(this.loans());
+    if (this.loans().length > 0 && !this.isStopped) {
+      this.nextTry = setTimeout(() => void this.tidyUp(), RETRY_MS);
+    }
+  }
+
+  private async endEach(loans: readonly Loan[]): Promise<void> {
+    for (const loan of loans) {
+      // Out of a channel and in again, somebody who is away would need another key, and has only a few.
+      if (this.warnings.wasGiven(attemptOf(loan))) continue;
+      const isThis = ({ channelId, heirId }: Loan) => channelId === loan.channelId && heirId === loan.heirId;
+      const others = this.loans().filter((one) => !isThis(one));
       try {
         const { allow, deny } = await this.ruleOf(loan);
-        const others = without(deny);
+        const otherDenials = without(deny);
         await this.setRule(loan, {
           allow: without(allow),
-          deny: loan.wasDenied ? [...others, VIEW] : others,
+          deny: loan.wasDenied ? [...otherDenials, VIEW] : otherDenials,
         });
       } catch (error) {
-        // Without a connection all others would fail as well, each after a while.
-        if (!isRefusal(error)) return;
+        if (!isRefusal(error)) {
+          // At the end, since it may fail for ever.
+          this.setLoans([...others, loan]);
+          if (error instanceof ApiError) continue;
+          // Without a connection all others would fail as well, each after a while.
+          return;
+        }
       }
-      const isThis = ({ channelId, heirId }: Loan) => channelId === loan.channelId && heirId === loan.heirId;
-      this.setLoans(this.loans().filter((one) => !isThis(one)));
+      this.setLoans(others);
     }
   }
 

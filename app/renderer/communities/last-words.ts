@@ -17,12 +17,18 @@ export class Warnings {
   /** On the monotonic clock. */
   private readonly givenAt = new Map<string, number>();
 
+  constructor(private readonly lastsMs = WARNING_LASTS_MS) {}
+
   give(about: string): void {
     this.givenAt.set(about, performance.now());
   }
 
+  clear(): void {
+    this.givenAt.clear();
+  }
+
   wasGiven(about: string): boolean {
-    return performance.now() - (this.givenAt.get(about) ?? Number.NEGATIVE_INFINITY) < WARNING_LASTS_MS;
+    return performance.now() - (this.givenAt.get(about) ?? Number.NEGATIVE_INFINITY) < this.lastsMs;
   }
 }
 

@@ -286,16 +286,26 @@ it('creates a channel outside its category, which is deleted meanwhile, only onc
   expect(sent).toHaveBeenCalledWith('createChannel', expect.objectContaining({ categoryId: null }));
 });
 
-it('hands over a community whose name has two blanks in a row, which look like one', async () => {
-  render(
-    inPage(
-      <ModerationDialog
-        community={club as never}
-        moderation={{ action: 'transfer', member: { userId: 'boris', displayName: 'Борис' } as never }}
-        onClose={() => {}}
-      />,
-    ),
+const handOverDialog = () =>
+  inPage(
+    <ModerationDialog
+      community={club as never}
+      moderation={{ action: 'transfer', member: { userId: 'boris', displayName: 'Борис' } as never }}
+      onClose={() => {}}
+    />,
   );
+
+it('lets somebody see channels for a hand-over no longer than its dialog is open', () => {
+  const end = vi.spyOn(communities, 'giveUpHandOver');
+  const { rerender, unmount } = render(handOverDialog());
+  rerender(handOverDialog());
+  expect(end).not.toHaveBeenCalled();
+  unmount();
+  expect(end).toHaveBeenCalledOnce();
+});
+
+it('hands over a community whose name has two blanks in a row, which look like one', async () => {
+  render(handOverDialog());
   fireEvent.change(await screen.findByRole('textbox'), { target: { value: 'Клуб друзей' } });
   await press('Передать владение');
   expect(sent).toHaveBeenCalledWith('transferOwnership', 'Клуб  друзей');

@@ -1,5 +1,5 @@
 import type { Community, CommunityMember } from '@nadri/api-client';
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useEffect, useState } from 'react';
 import { useIsLeft } from '../../core/forms/use-is-left';
 import { serverNow } from '../../core/server-clock';
 import { Button } from '../../ui/button';
@@ -52,6 +52,10 @@ export function ModerationDialog({ community, moderation, onClose }: ModerationD
   const [waitsFor, setWaitsFor] = useState('');
   const isTransfer = action === 'transfer';
   const isTyped = isNameTyped(typed, community.name);
+
+  useEffect(() => {
+    if (isTransfer) return () => communities.giveUpHandOver();
+  }, [isTransfer, communities]);
 
   const request = () => {
     const written = reason.trim() || null;
