@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { LocalService } from '../index';
 import { startTestService, TestClient } from '../testing/client';
 import { CryptoDevice, GroupDevice } from '../testing/crypto-device';
+import { maskOf } from './permissions';
 
 let service: LocalService;
 let clock = 0;
@@ -357,6 +358,24 @@ describe('rights', () => {
     expect(await vera.count('message:new')).toBe(0);
   });
 
+  it('leaves everybody in a channel whom its category let in, but those whom the channel keeps out', async () => {
+    const community = await Community.create(boris, vera);
+    const [team, newcomers] = [await community.role([], boris), await community.role([], vera)];
+    // She helps the team, too.
+    await anna.put(`${community.path}/members/${vera.id}/roles/${team}`);
+    const categoryId = await community.category('Закрытое');
+    const channel = await community.channel('планы', { categoryId });
+    const category = `categories/${categoryId}`;
+    await community.rule(category, 'role', community.everyone, { deny: ['VIEW_CHANNEL'] });
+    await community.rule(category, 'role', team, { allow: ['VIEW_CHANNEL'] });
+    await community.rule(`channels/${channel.id}`, 'role', newcomers, { deny: ['VIEW_CHANNEL'] });
+    for (const outside of [[channel], [], [channel]]) {
+      await reorder(community, categoryId, outside.length ? [] : [channel], outside);
+      const answers = [boris, vera].map((client) => client.get(`/chats/${channel.chatId}`));
+      expect((await Promise.all(answers)).map(({ status }) => status)).toEqual([200, 404]);
+    }
+  });
+
   it('lets a channel follow its category again that was dragged out of it and back', async () => {
     const community = await Community.create(boris, vera);
     const categoryId = await community.category('Правление');
@@ -576,6 +595,24 @@ describe('members', () => {
     expect(channels[0].effectivePermissions).toContain('CONNECT_VOICE');
     for (const lost of ['SPEAK', 'MOVE_MEMBERS'])
       expect(channels[0].effectivePermissions).not.toContain(lost);
+  });
+
+  it('see no closed channel that an earlier version still opens to them, once they hand the community over', async () => {
+    const community = await Community.create(vera);
+    const { id } = community.text;
+    await community.rule(`channels/${id}`, 'role', community.everyone, { deny: ['VIEW_CHANNEL'] });
+    service.service.database.run(
+      `INSERT INTO permissionRules (id, communityId, channelId, targetType, targetId, allow, deny)
+       VALUES (?, ?, ?, 'member', ?, ?, 0)`,
+      randomUUID(),
+      community.id,
+      id,
+      anna.id,
+      maskOf('VIEW_CHANNEL'),
+    );
+    const transfer = { newOwnerUserId: vera.id, communityName: 'Клуб' };
+    await anna.post(`${community.path}/transfer-ownership`, transfer);
+    expect(names((await community.read(anna)).channels)).toEqual(['Голосовой']);
   });
 
   it('appear under the name that they chose for the community', async () => {

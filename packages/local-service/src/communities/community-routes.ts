@@ -112,7 +112,8 @@ export function registerCommunityRoutes(
     requireConfirmedOwner(userId, community, body);
     if (!rights.isMember(newOwnerId)) throw notFound('Community member not found');
     directory.change(community.id, () => {
-      directory.endAllowances(community.id, newOwnerId);
+      // Those of the old owner can only come from an earlier version.
+      for (const id of [userId, newOwnerId]) directory.endAllowances(community.id, id);
       update(community.id, { ownerId: newOwnerId });
     });
     return {};
