@@ -5,8 +5,8 @@ import {
   type User,
   type UsersClient,
 } from '@nadri/api-client';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { ProfileForm, privacyDefaults } from './profile-form';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ProfileForm, privacyDefaults, valuesOf } from './profile-form';
 
 const stored = {
   id: 'anna',
@@ -31,6 +31,10 @@ const updateUser = vi.fn();
 const showError = vi.fn();
 let form: ProfileForm;
 const state = () => form.state.getState();
+const shown = () => {
+  const { fields, privacy } = state().profile!;
+  return { ...valuesOf(fields), ...valuesOf(privacy) };
+};
 
 function open(api: Pick<UsersClient, keyof typeof usersApi> = usersApi) {
   form = new ProfileForm({ usersApi: api as UsersClient, updateUser, showError });
@@ -54,7 +58,8 @@ it('has nothing to save until both halves are loaded', async () => {
   await expect(form.save()).rejects.toThrow();
   expect(usersApi.updateProfile).not.toHaveBeenCalled();
   await load();
-  expect(state()).toMatchObject({ error: null, profile: { privacy: { callPermission: 'nobody' } } });
+  expect(state().error).toBe(null);
+  expect(shown().callPermission).toBe('nobody');
 });
 
 it('keeps what is typed while it saves', async () => {
@@ -65,7 +70,7 @@ it('keeps what is typed while it saves', async () => {
     return { ...stored, firstName: 'Аня', phone: '+7999' };
   });
   await form.save();
-  expect(state().profile?.fields).toMatchObject({ firstName: 'Анюта', phone: '+7999' });
+  expect(shown()).toMatchObject({ firstName: 'Анюта', phone: '+7999' });
   expect(state().saved).toBe(false);
   await form.save();
   expect(usersApi.updateProfile.mock.lastCall?.[0]).toMatchObject({ firstName: 'Анюта' });
@@ -91,7 +96,7 @@ it('shows a stored name although the privacy settings could not be stored', asyn
   await form.save();
   expect(state()).toMatchObject({ saved: false, error: expect.any(String) });
   expect(updateUser).toHaveBeenCalledWith(expect.objectContaining({ username: 'anna.k' }));
-  expect(state().profile?.stored.fields.username).toBe('anna.k');
+  expect(state().profile?.fields.stored.username).toBe('anna.k');
 });
 
 it('says that a username is taken, and never shows a failure beside a success', async () => {
@@ -112,11 +117,8 @@ it('changes the avatar at once and leaves the edited fields alone', async () => 
   form.edit({ username: 'anna.new' });
   await form.uploadAvatar(new Blob());
   expect(updateUser).toHaveBeenCalledWith(expect.objectContaining({ avatarUrl: '/new' }));
-  expect(state().profile).toMatchObject({
-    avatarUrl: '/new',
-    stored: { fields: { username: 'anna' } },
-    fields: { username: 'anna.new' },
-  });
+  expect(state().profile).toMatchObject({ avatarUrl: '/new', fields: { stored: { username: 'anna' } } });
+  expect(shown().username).toBe('anna.new');
 });
 
 it('does not open to everybody what a newer service has closed in a way unknown here', async () => {
@@ -168,7 +170,8 @@ describe('beside another device', () => {
       nameVisibility: 'nobody',
       callPermission: 'nobody',
     });
-    expect(state()).toMatchObject({ saved: true, profile: { privacy } });
+    expect(state().saved).toBe(true);
+    expect(shown()).toMatchObject(privacy);
   });
 
   it('sends no privacy settings when none was changed here', async () => {
@@ -178,44 +181,62 @@ describe('beside another device', () => {
     expect(state().saved).toBe(true);
   });
 
-  it('opens nothing that was closed there, and says so', async () => {
-    form.editPrivacy({ callPermission: 'contacts', nameVisibility: 'nobody' });
+  it('stores what was chosen last, whatever a save without an answer or the other device has made of it', async () => {
+    elsewhere({ callPermission: 'nobody' });
+    await load();
+    form.editPrivacy({ callPermission: 'everyone' });
     service.updatePrivacySettings.mockImplementationOnce(async (settings) => {
       privacy = settings;
       throw new Error('The answer was lost');
     });
     await form.save();
     expect(state()).toMatchObject({ saved: false, error: expect.any(String) });
-    elsewhere({ callPermission: 'nobody', nameVisibility: 'contacts' });
-    await form.save();
-    expect(privacy).toMatchObject({ callPermission: 'nobody', nameVisibility: 'nobody' });
-    expect(state()).toMatchObject({
-      saved: false,
-      error: expect.stringContaining('строгий'),
-      profile: { privacy },
-    });
-    form.editPrivacy({ callPermission: 'everyone' });
-    await form.save();
     expect(privacy.callPermission).toBe('everyone');
+    form.editPrivacy({ callPermission: 'nobody' });
+    await form.save();
+    expect(privacy.callPermission).toBe('nobody');
+    expect(state()).toMatchObject({ saved: true, error: null });
+
+    elsewhere({ callPermission: 'everyone', nameVisibility: 'nobody' });
+    form.editPrivacy({ callPermission: 'contacts' });
+    await form.save();
+    expect(privacy).toMatchObject({ callPermission: 'contacts', nameVisibility: 'nobody' });
   });
 
-  it('lets no older save arrive after the one of settings that were opened anew', async () => {
-    let arrive = () => {};
-    service.updatePrivacySettings.mockImplementationOnce(async (settings) => {
-      await new Promise<void>((resolve) => (arrive = resolve));
-      privacy = settings;
+  describe('when the settings are opened again during a save', () => {
+    let arrive: () => void;
+    let first: Promise<void>;
+
+    beforeEach(async () => {
+      service.updatePrivacySettings.mockImplementationOnce(async (settings) => {
+        await new Promise<void>((resolve) => (arrive = resolve));
+        privacy = settings;
+      });
+      form.editPrivacy({ nameVisibility: 'contacts' });
+      first = form.save();
+      await vi.waitFor(() => expect(service.updatePrivacySettings).toHaveBeenCalledOnce());
+      vi.useFakeTimers();
+      open(service);
+      form.load();
     });
-    form.editPrivacy({ nameVisibility: 'contacts' });
-    const first = form.save();
-    await vi.waitFor(() => expect(service.updatePrivacySettings).toHaveBeenCalledOnce());
-    open(service);
-    await load();
-    form.editPrivacy({ callPermission: 'nobody' });
-    const second = form.save();
-    await new Promise((resolve) => setTimeout(resolve));
-    arrive();
-    await Promise.all([first, second]);
-    expect(privacy).toMatchObject({ nameVisibility: 'contacts', callPermission: 'nobody' });
+    afterEach(() => vi.useRealTimers());
+
+    it('shows what it has stored', async () => {
+      await vi.advanceTimersByTimeAsync(1000);
+      arrive();
+      await vi.advanceTimersByTimeAsync(0);
+      expect(shown().nameVisibility).toBe('contacts');
+    });
+
+    it('sends nothing newer before that has arrived, although it shows what there is after a while', async () => {
+      await vi.advanceTimersByTimeAsync(20_000);
+      form.editPrivacy({ callPermission: 'nobody' });
+      const second = form.save();
+      await vi.advanceTimersByTimeAsync(1000);
+      arrive();
+      await Promise.all([first, second]);
+      expect(privacy).toMatchObject({ nameVisibility: 'contacts', callPermission: 'nobody' });
+    });
   });
 });
 

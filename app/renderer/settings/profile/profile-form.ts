@@ -33,25 +33,34 @@ export const usernameError = 'Проверьте длину и допустим�
 const USERNAME_TAKEN = 'Это имя пользователя уже занято.';
 const NOT_SAVED = 'Настройки профиля и приватности не сохранены.';
 const AVATAR_NOT_CHANGED = 'Аватар профиля не изменён.';
-const KEPT_CLOSED =
-  'Тем временем приватность изменили на другом устройстве. Где выбор разный, действует более строгий: проверьте его.';
 
-/** How long a save waits for one of settings that were closed meanwhile. */
+/** How long opened settings wait for a save of some that were closed meanwhile. */
 const EARLIER_SAVE_MS = 20_000;
 
 export const isUsernameAllowed = (username: string | null): boolean => !username || USERNAME.test(username);
 
-interface Halves {
-  readonly fields: ProfileFields;
-  readonly privacy: PrivacySettings;
+/** The service takes each half of the form whole. */
+interface Half<Values> {
+  /** As last loaded or saved. */
+  readonly stored: Values;
+  /**
+   * Until it has been saved. It is sent even if it equals what was stored: an earlier save may have changed that
+   * although its answer was lost.
+   */
+  readonly edited: Partial<Values>;
 }
 
-/** What the service has stored, as edited here. Nothing can be edited before it has loaded. */
-export interface LoadedProfile extends Halves {
+export const valuesOf = <Values extends object>({ stored, edited }: Half<Values>): Values => ({
+  ...stored,
+  ...edited,
+});
+
+/** Nothing can be edited before it has loaded. */
+export interface LoadedProfile {
   readonly userId: string;
   readonly avatarUrl: string | null;
-  /** As last loaded or saved: what differs from it was edited here. */
-  readonly stored: Halves;
+  readonly fields: Half<ProfileFields>;
+  readonly privacy: Half<PrivacySettings>;
 }
 
 export interface ProfileFormState {
@@ -67,6 +76,7 @@ type ProfileServices = Pick<SettingsServices, 'usersApi' | 'updateUser' | 'showE
 
 /** If an older request arrived after a newer one, it would open again what was just closed. */
 let lastSave: Promise<unknown> = Promise.resolve();
+const earlierSave = () => within(EARLIER_SAVE_MS, lastSave).catch(() => {});
 
 /** Profile and privacy settings: edited on two pages, saved together. Each opening of the settings has its own. */
 export class ProfileForm {
@@ -95,10 +105,17 @@ export class ProfileForm {
     const { usersApi } = this.services;
     this.state.setState({ loading: true, error: null, saved: false });
     void this.loads.run(
-      () => Promise.all([usersApi.getProfile(), this.readPrivacy()]),
+      async () => {
+        await earlierSave();
+        return Promise.all([usersApi.getProfile(), this.readPrivacy()]);
+      },
       ([user, privacy]) => {
-        const stored = { fields: fieldsOf(user), privacy };
-        const profile = { userId: user.id, avatarUrl: user.avatarUrl, ...stored, stored };
+        const profile = {
+          userId: user.id,
+          avatarUrl: user.avatarUrl,
+          fields: { stored: fieldsOf(user), edited: {} },
+          privacy: { stored: privacy, edited: {} },
+        };
         this.state.setState({ loading: false, profile });
       },
       (error) => this.state.setState({ loading: false, error: userErrorMessage(error) }),
@@ -106,36 +123,34 @@ export class ProfileForm {
   };
 
   edit(change: Partial<ProfileFields>): void {
-    const fields = { ...this.profile.fields, ...change };
-    this.change({ fields });
+    this.change({ fields: withEdits(this.profile.fields, change) });
     this.state.setState({ saved: false });
   }
 
   editPrivacy(change: Partial<PrivacySettings>): void {
-    this.change({ privacy: { ...this.profile.privacy, ...change } });
+    this.change({ privacy: withEdits(this.profile.privacy, change) });
     this.state.setState({ saved: false });
   }
 
   async save(): Promise<void> {
     if (this.state.getState().saving) return;
-    if (!isUsernameAllowed(this.profile.fields.username)) {
+    const { fields, privacy } = this.profile;
+    if (!isUsernameAllowed(valuesOf(fields).username)) {
       this.state.setState({ error: `Имя пользователя: ${usernameError.toLowerCase()}`, saved: false });
       return;
     }
     this.state.setState({ saving: true, error: null, saved: false });
-    const earlier = within(EARLIER_SAVE_MS, lastSave).catch(() => {});
-    const save = earlier.then(async () => {
-      await this.saveFields();
-      await this.savePrivacy();
+    const save = earlierSave().then(async () => {
+      await this.saveFields(fields.edited);
+      await this.savePrivacy(privacy.edited);
     });
     lastSave = save.catch(() => {});
     try {
       await save;
       // The avatar may have failed meanwhile.
       const { error } = this.state.getState();
-      const { fields, privacy, stored } = this.profile;
-      const saved = !error && isSame(fields, stored.fields) && isSame(privacy, stored.privacy);
-      this.state.setState({ saving: false, saved });
+      const isEdited = hasEdits(this.profile.fields.edited) || hasEdits(this.profile.privacy.edited);
+      this.state.setState({ saving: false, saved: !error && !isEdited });
     } catch (error) {
       this.state.setState({ saving: false });
       const isTaken = error instanceof ApiError && error.status === 409;
@@ -143,29 +158,20 @@ export class ProfileForm {
     }
   }
 
-  // Each half is sent whole. It is read again before, since another device may have changed it.
+  // What is stored is read again before, since another device may have changed it.
 
-  private async saveFields(): Promise<void> {
+  private async saveFields(edited: Partial<ProfileFields>): Promise<void> {
     const { usersApi, updateUser } = this.services;
-    const { fields: sent, stored } = this.profile;
     const newest = await usersApi.getProfile();
-    const wanted = merge(sent, stored.fields, fieldsOf(newest));
-    const user = isSame(wanted, fieldsOf(newest)) ? newest : await usersApi.updateProfile(wanted);
+    const user = hasEdits(edited) ? await usersApi.updateProfile({ ...fieldsOf(newest), ...edited }) : newest;
     updateUser(user);
-    const now = this.profile;
-    const fields = fieldsOf(user);
-    this.change({ fields: merge(now.fields, sent, fields), stored: { ...now.stored, fields } });
+    this.change({ fields: afterSave(this.profile.fields, edited, fieldsOf(user)) });
   }
 
-  private async savePrivacy(): Promise<void> {
-    const { privacy: sent, stored } = this.profile;
-    const newest = await this.readPrivacy();
-    const chosen = merge(sent, stored.privacy, newest);
-    const privacy = { ...chosen, ...closedMeanwhile(chosen, stored.privacy, newest) };
-    if (!isSame(privacy, newest)) await this.services.usersApi.updatePrivacySettings(privacy);
-    const now = this.profile;
-    this.change({ privacy: merge(now.privacy, sent, privacy), stored: { ...now.stored, privacy } });
-    if (!isSame(privacy, chosen)) this.fail('', KEPT_CLOSED);
+  private async savePrivacy(edited: Partial<PrivacySettings>): Promise<void> {
+    const stored = { ...(await this.readPrivacy()), ...edited };
+    if (hasEdits(edited)) await this.services.usersApi.updatePrivacySettings(stored);
+    this.change({ privacy: afterSave(this.profile.privacy, edited, stored) });
   }
 
   /** Whoever has left the form reads it in the window, with what it is about. */
@@ -209,29 +215,15 @@ export class ProfileForm {
   }
 }
 
-const namesOf = <Values extends object>(values: Values) => Object.keys(values) as (keyof Values)[];
+const hasEdits = (edited: object): boolean => Object.keys(edited).length > 0;
 
-const isSame = <Values extends object>(first: Values, second: Values): boolean =>
-  [...namesOf(first), ...namesOf(second)].every((name) => first[name] === second[name]);
+const withEdits = <Values>({ stored, edited }: Half<Values>, change: Partial<Values>): Half<Values> => ({
+  stored,
+  edited: { ...edited, ...change },
+});
 
-/** What is stored, but for what was edited here since `before`. */
-function merge<Values extends object>(now: Values, before: Values, stored: Values): Values {
-  const edited = namesOf(stored).filter((name) => now[name] !== before[name]);
-  return { ...stored, ...Object.fromEntries(edited.map((name) => [name, now[name]])) };
-}
-
-/** From open to closed. What only a newer version can choose may be anything but open. */
-const AUDIENCES: readonly string[] = ['everyone', 'contacts', 'nobody'];
-const closedness = (audience: string) => AUDIENCES.indexOf(audience) + 1 || AUDIENCES.length;
-
-/** Choices that another device has changed since `before`, and that would be more open now. */
-function closedMeanwhile(
-  chosen: PrivacySettings,
-  before: PrivacySettings,
-  stored: PrivacySettings,
-): Partial<PrivacySettings> {
-  const closed = namesOf(stored).filter(
-    (name) => stored[name] !== before[name] && closedness(stored[name]) > closedness(chosen[name]),
-  );
-  return Object.fromEntries(closed.map((name) => [name, stored[name]]));
+/** What was edited during the save stays to be saved. */
+function afterSave<Values>(half: Half<Values>, sent: Partial<Values>, stored: Values): Half<Values> {
+  const later = Object.entries(half.edited).filter(([name, value]) => value !== sent[name as keyof Values]);
+  return { stored, edited: Object.fromEntries(later) as Partial<Values> };
 }

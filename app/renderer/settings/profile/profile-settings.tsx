@@ -1,4 +1,9 @@
-import { type DisplayNameMode, publicProfileUrl, type Visibility } from '@nadri/api-client';
+import {
+  type DisplayNameMode,
+  type PrivacySettings,
+  publicProfileUrl,
+  type Visibility,
+} from '@nadri/api-client';
 import { Link } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
@@ -12,7 +17,13 @@ import { LoadingText } from '../../ui/skeleton';
 import { UserAvatar } from '../../ui/user-avatar';
 import { FieldGrid, Hint, SettingsCard, SettingsSectionHeader, Shown } from '../section-parts';
 import { useSettingsServices } from '../settings-services';
-import { isUsernameAllowed, type LoadedProfile, type ProfileForm, usernameError } from './profile-form';
+import {
+  isUsernameAllowed,
+  type LoadedProfile,
+  type ProfileForm,
+  usernameError,
+  valuesOf,
+} from './profile-form';
 import styles from './profile-settings.module.css';
 
 const displayNameModes: readonly { value: DisplayNameMode; label: string }[] = [
@@ -33,7 +44,7 @@ const messagePermissionOptions = privacyOptions.slice(0, 2);
 const labelOf = <Value,>(value: Value, options: readonly { value: Value; label: string }[]): string =>
   options.find((option) => option.value === value)?.label ?? 'Другое';
 
-type PrivacyField = keyof LoadedProfile['privacy'];
+type PrivacyField = keyof PrivacySettings;
 const privacyGroups: readonly [legend: string, fields: readonly [PrivacyField, label: string][]][] = [
   [
     'Чаты',
@@ -127,7 +138,8 @@ interface HalfProps {
   profile: LoadedProfile;
 }
 
-function ProfileHalf({ form, profile: { fields, stored, ...profile } }: HalfProps) {
+function ProfileHalf({ form, profile }: HalfProps) {
+  const fields = valuesOf(profile.fields);
   const { username, firstName, displayNameMode } = fields;
   const text = (name: 'username' | 'firstName' | 'lastName' | 'phone') => ({
     value: fields[name] ?? '',
@@ -135,7 +147,12 @@ function ProfileHalf({ form, profile: { fields, stored, ...profile } }: HalfProp
   });
   return (
     <>
-      <Avatar form={form} {...profile} label={firstName || username || 'Профиль'} />
+      <Avatar
+        form={form}
+        userId={profile.userId}
+        avatarUrl={profile.avatarUrl}
+        label={firstName || username || 'Профиль'}
+      />
       <div className={styles.username}>
         <Field
           label="Имя пользователя"
@@ -149,7 +166,7 @@ function ProfileHalf({ form, profile: { fields, stored, ...profile } }: HalfProp
           spellCheck={false}
           {...text('username')}
         />
-        <PublicLink key={username} username={stored.fields.username} />
+        <PublicLink key={username} username={profile.fields.stored.username} />
       </div>
       <FieldGrid>
         <Field label="Имя" autoComplete="given-name" {...text('firstName')} />
@@ -236,7 +253,8 @@ function PublicLink({ username }: { username: string | null }) {
   );
 }
 
-function PrivacyHalf({ form, profile: { privacy } }: HalfProps) {
+function PrivacyHalf({ form, profile }: HalfProps) {
+  const privacy = valuesOf(profile.privacy);
   return privacyGroups.map(([legend, fields]) => (
     <SettingsCard key={legend} title={legend}>
       {fields.map(([field, label]) => (
