@@ -208,16 +208,18 @@ export function ChannelDialog({ community, dialog, onClose }: CommunityDialogPro
     const name = fields.name.trim();
     const position = Math.max(0, Math.trunc(Number(fields.position) || 1) - 1);
     const isElsewhere = categoryId !== channel.categoryId;
+    const isMoved = isElsewhere || position !== channel.position;
     const changes = {
-      ...(name !== channel.name && { name }),
+      name,
       // Somebody may just have moved the channel into a closed category: its old one would open it again.
       ...(isElsewhere && { categoryId }),
-      ...((isElsewhere || position !== channel.position) && { position }),
+      ...(isMoved && { position }),
     };
     const update = async () => {
-      if (Object.keys(changes).length > 0) await communities.updateChannel(channel, changes);
+      if (isMoved || name !== channel.name) await communities.updateChannel(channel, changes);
     };
-    await (rights.current ? rights.current(update) : update());
+    const move = isElsewhere ? (categoryId ? 'into a category' : 'out of its category') : null;
+    await (rights.current ? rights.current(update, move) : update());
   };
   return (
     <ChannelForm

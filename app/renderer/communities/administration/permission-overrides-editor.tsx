@@ -44,8 +44,11 @@ interface OverrideTarget {
   readonly isOwn: boolean;
 }
 
+/** Where else the channel goes. */
+export type Move = 'into a category' | 'out of its category' | null;
+
 /** Saves what has been chosen until now, and in between what else is changed about the channel or category. */
-export type SaveRights = (update: () => Promise<unknown>) => Promise<void>;
+export type SaveRights = (update: () => Promise<unknown>, move?: Move) => Promise<void>;
 
 type PermissionOverridesEditorProps = {
   community: Community;
@@ -80,6 +83,7 @@ function savingSteps(
   targets: readonly OverrideTarget[],
   choices: Readonly<Record<string, Choices>>,
   overrides: readonly PermissionOverride[],
+  leavesCategory: boolean,
 ): SavingStep[] {
   const stored = (target: OverrideTarget, permission: CommunityPermission) =>
     overrideStateFor(ruleOf(target, overrides), permission);
@@ -96,13 +100,14 @@ function savingSteps(
       before: stored(target, decisive),
       after: chosen(target, decisive),
     } as const;
-    return savingRank(change, everyone ? chosen(everyone, decisive) : 'inherit');
+    return savingRank(change, everyone ? chosen(everyone, decisive) : 'inherit', leavesCategory);
   };
   const steps = targets.flatMap((target) => {
     const rules = choices[keyOf(target)] ?? {};
     const { MANAGE_CHANNELS = 'allow', ...others } = rules;
-    // Whoever takes this right from themselves can save nothing more.
-    const isFarewell = target.isOwn && MANAGE_CHANNELS !== 'allow';
+    // Whoever takes this right from themselves can save nothing more, just as without seeing the channel.
+    const isShutOut = !target.isEveryone && rules.VIEW_CHANNEL === 'deny';
+    const isFarewell = target.isOwn && MANAGE_CHANNELS !== 'allow' && !isShutOut;
     const first = isFarewell ? others : rules;
     return [
       ...(Object.keys(first).length > 0 ? [{ rank: rankOf(target, first), target, rules: first }] : []),
@@ -192,11 +197,14 @@ export function PermissionOverridesEditor({
     return targets.filter(({ label, description }) => searchForm(`${label} ${description}`).includes(wanted));
   }, [targets, query]);
 
-  const save: SaveRights = async (update) => {
+  const save: SaveRights = async (update, move = null) => {
+    // Whoever doesn't own the community may be about to shut themselves out.
+    const isUpdateFirst = !move && user.id !== ownerId;
+    if (isUpdateFirst) await update();
     // Somebody else may have changed the rules since they were read, and this computer may have slept: what was not chosen
     // here stays as it is now.
     const { overrides } = Object.keys(choices).length > 0 ? await readRules() : { overrides: [] };
-    const steps = savingSteps(targets, choices, overrides);
+    const steps = savingSteps(targets, choices, overrides, move === 'out of its category');
     const saveStep = async ({ target, rules }: SavingStep, current: readonly PermissionOverride[]) => {
       const stored = ruleOf(target, current);
       const withRule = (rule: Rule) =>
@@ -209,7 +217,7 @@ export function PermissionOverridesEditor({
       else await api.updateCategoryPermissionOverride(communityId, categoryId ?? '', override);
     };
     for (const step of steps.filter(({ rank }) => rank < MOVE_RANK)) await saveStep(step, overrides);
-    await update();
+    if (!isUpdateFirst) await update();
     const later = steps.filter(({ rank }) => rank > MOVE_RANK);
     // A channel that leaves its category may take the rules of that along.
     const current = later.length > 0 ? (await readRules()).overrides : [];

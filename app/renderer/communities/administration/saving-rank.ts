@@ -15,10 +15,15 @@ export const MOVE_RANK = 5;
 /**
  * Rules are saved one by one, and any request may be the last one that gets through. In the order of these ranks nobody
  * ever gets what they neither had nor shall have, and nobody loses for a moment what they keep: who is out of a chat for
- * a moment can't read its history any more. `forAll` is what the rule of everyone will be.
+ * a moment can't read its history any more. `forAll` is what the rule of everyone will be. A channel that leaves its category
+ * may take the rules of that along, and is opened to everyone only then: among them may be some whom the category keeps out.
  */
-export function savingRank({ of, isOwn, before, after }: RuleChange, forAll: Rule): number {
-  if (of === 'everyone') return after === 'inherit' ? 6 : 3;
+export function savingRank(
+  { of, isOwn, before, after }: RuleChange,
+  forAll: Rule,
+  leavesCategory = false,
+): number {
+  if (of === 'everyone') return after === 'inherit' || (leavesCategory && after === 'allow') ? 6 : 3;
   const isKeptOut = after === 'deny' || (after === 'inherit' && before === 'allow' && forAll === 'deny');
   if (of === 'member') {
     if (isOwn && after !== 'allow') return 10;

@@ -1,4 +1,9 @@
-import type { CommunitiesClient, PermissionOverride } from '@nadri/api-client';
+import {
+  ApiError,
+  type CommunitiesClient,
+  type CommunityPermission,
+  type PermissionOverride,
+} from '@nadri/api-client';
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { SignedInContext } from '../../core/account-context';
@@ -20,11 +25,19 @@ const role = (id: string, name: string, isEveryone = false) => ({
 const roles = [role('all', '@everyone', true), role('new', 'Новички')];
 
 /** The service: rules of the category, then of the channel; in each the base role first, then the others. */
+let name: string;
 let categoryId: string | null;
 let rules: PermissionOverride[];
-const closed: PermissionOverride[] = [
-  { id: 'c', targetType: 'role', targetId: 'all', allow: [], deny: ['VIEW_CHANNEL'] },
-];
+let closed: PermissionOverride[];
+const keepingOut = (targetId: string): PermissionOverride => ({
+  id: targetId,
+  targetType: 'role',
+  targetId,
+  allow: [],
+  deny: ['VIEW_CHANNEL'],
+});
+/** Anna owns the community; Boris is a newcomer who may manage its channels. */
+let userId: 'anna' | 'boris';
 function seenBy(...held: string[]): boolean {
   let sees = true;
   for (const level of [categoryId === 'closed' ? closed : [], rules]) {
@@ -42,7 +55,7 @@ let seen: [newcomer: boolean, member: boolean][];
 const channel = () => ({
   id: 'plans',
   communityId: 'club',
-  name: 'планы',
+  name,
   type: 'text',
   categoryId,
   position: 0,
@@ -61,22 +74,33 @@ const club = () => ({
 let communities: Communities;
 beforeEach(() => {
   seen = [];
+  name = 'планы';
+  categoryId = null;
+  rules = [];
+  closed = [keepingOut('all')];
+  userId = 'anna';
   const answers: Record<string, (...details: never[]) => unknown> = {
     getCommunities: () => ({ communities: [club()] }),
     getCommunity: () => ({ community: club() }),
     getPinnedChannels: () => ({ channelIds: [] }),
     getChannelMembers: () => ({ members: [] }),
-    getMembers: () => ({ members: [{ userId: 'anna', displayName: 'Анна', roles: [roles[0]] }] }),
+    getMembers: () => ({
+      members: [
+        { userId: 'anna', displayName: 'Анна', roles: [roles[0]] },
+        { userId: 'boris', displayName: 'Борис', roles: roles.toReversed() },
+      ],
+    }),
     getRoles: () => ({ roles }),
     getChannelPermissionOverrides: () => ({ overrides: rules, syncState: 'custom' }),
     getEffectiveChannelPermissions: () => ({ details: [] }),
-    updateChannel: (_: string, __: string, change: { categoryId?: string | null }) => {
+    updateChannel: (_: string, __: string, change: { name: string; categoryId?: string | null }) => {
+      name = change.name;
       if (change.categoryId === undefined) return;
       // Outside all categories a channel keeps the rules that it had there.
-      if (!change.categoryId && categoryId === 'closed') {
-        const own = rules.find(({ targetId }) => targetId === 'all');
-        const deny = [...(own?.deny ?? []), 'VIEW_CHANNEL' as const];
-        rules = [...rules.filter((rule) => rule !== own), { ...closed[0]!, deny }];
+      for (const rule of !change.categoryId && categoryId === 'closed' ? closed : []) {
+        const own = rules.find(({ targetId }) => targetId === rule.targetId);
+        const deny = [...(own?.deny ?? []), ...rule.deny];
+        rules = [...rules.filter((one) => one !== own), { ...rule, deny }];
       }
       categoryId = change.categoryId;
     },
@@ -84,12 +108,15 @@ beforeEach(() => {
       rules = [...rules.filter(({ targetId }) => targetId !== rule.targetId), rule];
     },
   };
+  const mayManage = () =>
+    userId === 'anna' || (seenBy('new') && !rules.some(({ deny }) => deny.includes('MANAGE_CHANNELS')));
   communities = new Communities({
     userId: 'anna',
     communitiesApi: new Proxy({} as CommunitiesClient, {
       get:
         (_, name: string) =>
         async (...details: never[]) => {
+          if (name.startsWith('update') && !mayManage()) throw new ApiError('Missing permission', 403);
           const answer = structuredClone(answers[name]?.(...details) ?? {});
           if (name.startsWith('update')) seen.push([seenBy('new'), seenBy()]);
           return answer;
@@ -103,7 +130,7 @@ afterEach(cleanup);
 async function open() {
   playHeights(() => 400);
   render(
-    <SignedInContext value={{ user: { id: 'anna' } } as never}>
+    <SignedInContext value={{ user: { id: userId } } as never}>
       <PageActionsContext value={{ openChannel() {} } as never}>
         <CommunitiesContext value={communities}>
           <ChannelDialog
@@ -139,7 +166,7 @@ async function moveTo(name: string) {
 
 it('lets nobody see a channel who was kept out and will be, while it is closed to all', async () => {
   categoryId = 'open';
-  rules = [{ id: 'r', targetType: 'role', targetId: 'new', allow: [], deny: ['VIEW_CHANNEL'] }];
+  rules = [keepingOut('new')];
   await open();
   choose('Запретить');
   fireEvent.click(screen.getByText('Новички'));
@@ -151,13 +178,13 @@ it('lets nobody see a channel who was kept out and will be, while it is closed t
 
 it('opens a closed channel to nobody while it moves to an open category and is closed there', async () => {
   categoryId = 'closed';
-  rules = [];
   await open();
   await moveTo('Общее');
   choose('Запретить');
   await save();
   await vi.waitFor(() => expect([categoryId, seen.at(-1)]).toEqual(['open', [false, false]]));
   expect(seen.some(([, member]) => member)).toBe(false);
+  expect(name).toBe('планы');
 });
 
 it('opens a channel to nobody while it moves to a closed category and follows its rules', async () => {
@@ -180,4 +207,43 @@ it('leaves a channel closed that takes the rules of its category along, whatever
   await save();
   await vi.waitFor(() => expect([categoryId, rules[0]?.deny]).toEqual([null, ['VIEW_CHANNEL']]));
   expect(seen.some(([, member]) => member)).toBe(false);
+});
+
+it('keeps those out whom its category keeps out while a channel leaves that and opens to all others', async () => {
+  categoryId = 'closed';
+  closed = [keepingOut('new')];
+  await open();
+  await moveTo('Без категории');
+  choose('Разрешить');
+  await save();
+  await vi.waitFor(() => expect([categoryId, rules.length, seen.at(-1)]).toEqual([null, 2, [false, true]]));
+  expect(seen.some(([newcomer]) => newcomer)).toBe(false);
+});
+
+it.each<[string, () => void, deniedTo: string, CommunityPermission[]]>([
+  [
+    'renames a channel and closes it to all',
+    () => fireEvent.change(screen.getByRole('textbox', { name: 'Название' }), { target: { value: 'архив' } }),
+    'all',
+    ['VIEW_CHANNEL'],
+  ],
+  [
+    'gives up seeing and managing a channel',
+    () => {
+      fireEvent.click(screen.getByText('Новички'));
+      choose('Запретить', 'Управлять каналами');
+    },
+    'new',
+    ['VIEW_CHANNEL', 'MANAGE_CHANNELS'],
+  ],
+])('saves everything when somebody who is not the owner %s', async (_, change, targetId, denied) => {
+  userId = 'boris';
+  await open();
+  change();
+  choose('Запретить');
+  await save();
+  await vi.waitFor(() => expect(seenBy('new')).toBe(false));
+  expect(screen.queryByText(/Missing permission/)).toBeNull();
+  expect(rules).toMatchObject([{ targetId, deny: expect.arrayContaining(denied) }]);
+  expect(name).toBe(targetId === 'all' ? 'архив' : 'планы');
 });
