@@ -391,6 +391,24 @@ test('a call stays the latest thing in a protected chat until somebody writes', 
   expect(list.find('a')?.lastMessagePreview).toBe('Новое');
 });
 
+test('the only message of a protected chat leaves the list once it is deleted, with or without an event', async () => {
+  const { service, tell, list } = await play(listed('a', 'e2ee_required'));
+  const { latestMessage, localPreviews } = service.protectedChats;
+  const shows = (preview: string | null) =>
+    vi.waitFor(() => expect(list.find('a')?.lastMessagePreview).toBe(preview));
+  latestMessage.mockResolvedValueOnce(row(1));
+  tell('mls:event', { chatId: 'a', sequence: 1 });
+  await shows('text 1');
+  tell('mls:event', { chatId: 'a', sequence: 2 });
+  await shows(null);
+  localPreviews.mockResolvedValue({ a: row(3) });
+  await list.refresh();
+  await shows('text 3');
+  localPreviews.mockResolvedValue({ a: null });
+  await list.refresh();
+  await shows(null);
+});
+
 test('a protected chat shows what must have been read, since it was answered', async () => {
   const { service } = await play(listed('a', 'e2ee_required'));
   service.history = ['other', userId, 'other', userId].map((senderUserId, minute) =>

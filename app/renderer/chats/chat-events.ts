@@ -299,11 +299,16 @@ export class ChatEvents implements AccountPart {
   }
 
   private async readPreview(chatId: string): Promise<void> {
-    const message = await this.services.protectedChats.latestMessage(chatId).catch(() => null);
-    if (!message) return;
-    this.services.list.setLocalHistory(chatId, 'ready', {
-      lastMessagePreview: messagePreviewText(message.textSource, message.attachments),
-      lastMessageAt: message.createdAt,
-    });
+    const { list, protectedChats } = this.services;
+    const message = await protectedChats.latestMessage(chatId).catch(() => undefined);
+    if (message) {
+      list.setLocalHistory(chatId, 'ready', {
+        lastMessagePreview: messagePreviewText(message.textSource, message.attachments),
+        lastMessageAt: message.createdAt,
+      });
+    } else if (message === null && list.state.getState().localHistoryStates[chatId] !== 'empty') {
+      // Its only message may have been deleted.
+      list.setLocalHistory(chatId, 'locked', null);
+    }
   }
 }

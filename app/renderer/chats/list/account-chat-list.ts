@@ -265,6 +265,7 @@ export class AccountChatList implements ChatList {
       const message = previews[id];
       const known = this.state.getState().localHistoryStates[id];
       states[id] = message ? 'ready' : known === 'empty' ? 'empty' : 'locked';
+      if (message === null) this.localPreviews.delete(id);
       if (!message) continue;
       const { textSource, attachments, createdAt } = message;
       this.localPreviews.set(id, {
@@ -273,10 +274,7 @@ export class AccountChatList implements ChatList {
       });
     }
     this.setLocalHistoryStates(states);
-    this.change((chat) => {
-      const local = previews[chat.id] && this.newestPreview(chat);
-      return local ? { ...chat, ...local } : chat;
-    });
+    this.change((chat) => (chat.id in previews ? this.withWhatIsReadable(chat) : chat));
   }
 
   private setLocalHistoryStates(states: ChatListState['localHistoryStates']): void {

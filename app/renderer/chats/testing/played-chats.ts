@@ -111,7 +111,7 @@ export class PlayedService {
   readonly protectedChats = {
     protectedAmong: vi.fn(async (ids: readonly string[]) => ids.filter((id) => this.groups.has(id))),
     checkPartners: async () => ({ partners: {}, doubles: [] }),
-    localPreviews: vi.fn(async () => ({})),
+    localPreviews: vi.fn(async (): Promise<Record<string, HistoryMessage | null>> => ({})),
     resumeEnrollment: vi.fn(async () => {}),
     localHistory: vi.fn(async (_chatId: string, known?: KnownHistory) => this.readHistory(known)),
     recentHistory: vi.fn(async (_chatId: string, last: number, known?: KnownHistory) =>
