@@ -152,12 +152,11 @@ export class People {
 
   /** Whoever writes first to somebody has thereby allowed the answer. */
   #wroteFirst(userId: string, otherId: string): boolean {
-    const first = this.database.get<{ authorId: string }>(
-      `SELECT authorId FROM timeline WHERE chatId = (SELECT id FROM chats WHERE directPair = ?)
-       AND kind = 'message' ORDER BY createdAt LIMIT 1`,
+    const chat = this.database.get<{ firstWriterId: string | null }>(
+      'SELECT firstWriterId FROM chats WHERE directPair = ?',
       directPair(userId, otherId),
     );
-    return first?.authorId === userId;
+    return chat?.firstWriterId === userId;
   }
 
   hasPendingRequest(userId: string, otherId: string): boolean {

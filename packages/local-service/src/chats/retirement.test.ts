@@ -18,7 +18,12 @@ it('ends plain chats for everybody and keeps the rest', async () => {
     chats: [{ unreadCount: 1, lastMessagePreview: 'Привет' }],
   });
 
+  await anna.patch('/users/me/privacy', { messagePermission: 'contacts' });
   running.service.retirement.retirePlainChats(Date.now());
+  // Anna has written to Boris first, so he may still answer.
+  const canMessage = async (client: TestClient) =>
+    (await client.get(`/conversation-requests/with/${anna.id}`)).body.canMessage;
+  expect([await canMessage(boris), await canMessage(vera)]).toEqual([true, false]);
   expect((await boris.get('/chats')).body).toMatchObject({
     legacyHistoryPurged: true,
     chats: [{ id: chatId, cryptoMode: 'e2ee_enrolling', unreadCount: 0, lastMessagePreview: null }],

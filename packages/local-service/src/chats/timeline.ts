@@ -28,6 +28,11 @@ export const timelineSchema = [
     PRIMARY KEY (chatId, userId)
   ) WITHOUT ROWID;
   CREATE INDEX chatStatesOfUser ON chatStates (userId, chatId)`,
+  // Who wrote the first message, which may be deleted with the plain history.
+  `ALTER TABLE chats ADD COLUMN firstWriterId TEXT;
+  UPDATE chats SET firstWriterId = (
+    SELECT authorId FROM timeline WHERE chatId = chats.id AND kind = 'message' ORDER BY createdAt LIMIT 1
+  )`,
 ];
 
 /**
@@ -75,6 +80,13 @@ export class Timeline {
         entry.kind,
         chatId,
       );
+      if (entry.kind === 'message') {
+        this.database.run(
+          'UPDATE chats SET firstWriterId = ? WHERE id = ? AND firstWriterId IS NULL',
+          entry.authorId,
+          chatId,
+        );
+      }
       if (entry.counts) {
         for (const userId of this.directory.readers(chatId)) {
           if (userId === entry.authorId) continue;
