@@ -382,7 +382,7 @@ it('finds first whoever has exactly the name, then whoever is called so', async 
 
 it('shows people no more than their privacy allows', async () => {
   const name = `Елена${randomUUID().slice(0, 4)}`;
-  const hidden = await TestClient.register(service.origin, name);
+  const hidden = await TestClient.register(service.origin, name, `алёна-${randomUUID()}@почта.рф`);
   expect(await find(name.toUpperCase())).toEqual([hidden.id]);
   expect(await find(hidden.email)).toEqual([]);
   await hidden.post(`/contacts/${anna.id}`);

@@ -24,7 +24,7 @@ export const relationships: Family = {
         if (foldCase(user.username ?? '').includes(query)) return true;
         if (foldCase(people.nameFor(userId, user)).includes(query)) return true;
         const isContactData =
-          user.email.toLowerCase() === query || (digits.length > 5 && user.phoneNormalized === digits);
+          foldCase(user.email) === query || (digits.length > 5 && user.phoneNormalized === digits);
         return isContactData && people.allows(user, 'contactVisibility', userId);
       };
       const others = database.all<UserRow>(

@@ -63,8 +63,8 @@ export class TestClient {
     readonly email = `${randomUUID()}@nadri.example`,
   ) {}
 
-  static async register(origin: string, name = 'Анна'): Promise<TestClient> {
-    const client = new TestClient(origin);
+  static async register(origin: string, name = 'Анна', email?: string): Promise<TestClient> {
+    const client = new TestClient(origin, email);
     const answer = await client.post('/auth/register', {
       email: client.email,
       password: PASSWORD,
