@@ -1,5 +1,5 @@
 import { MessageSquareLock } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { type Ref, useRef, useState } from 'react';
 import { useAction } from '../core/forms/use-action';
 import { useIsLeft } from '../core/forms/use-is-left';
 import { usePageActions } from '../core/page-actions';
@@ -12,12 +12,17 @@ import { latestConversationRequest } from './conversation-requests';
 import type { Relationship } from './relationship-cache';
 import { useRelationships } from './relationships-context';
 
+interface ConversationRequestGateProps {
+  ref?: Ref<HTMLDivElement>;
+  relationship: Relationship;
+}
+
 /** In place of messages and composer while the two may not write to each other. */
-export function ConversationRequestGate({ relationship }: { relationship: Relationship }) {
+export function ConversationRequestGate({ ref, relationship }: ConversationRequestGateProps) {
   const [isAsking, setAsking] = useState(false);
   const latest = latestConversationRequest(relationship);
   return (
-    <div className={styles.gate}>
+    <div ref={ref} className={styles.gate} tabIndex={-1}>
       {latest && <ConversationRequestCard key={latest.id} request={latest} />}
       {latest?.status !== 'pending' && (
         <div className={styles.closed}>

@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { SignedInContext } from '../../core/account-context';
-import { type PageActions, PageActionsContext } from '../../core/page-actions';
+import { PageActionsContext } from '../../core/page-actions';
 import { AccountMedia } from '../../messages/account-media';
 import { aMessage } from '../../messages/testing/message-view';
 import { PeopleContext } from '../../people/people-context';
@@ -26,6 +26,8 @@ type Answer = {
   chat: { id: string; participants: { userId: string; displayName: string; role: ChatRole }[] };
 };
 
+const focusTextField = vi.fn();
+
 /** A plain group of the user and Boris, one of whose messages is selected. */
 function openGroup(getChat: () => Promise<Answer>, relationships = fakeRelationships()) {
   const messages = [aMessage({ id: 'm', senderId: 'boris' })];
@@ -45,7 +47,7 @@ function openGroup(getChat: () => Promise<Answer>, relationships = fakeRelations
   render(
     <AccountMedia services={media}>
       <SignedInContext value={{ user, services, platform: { capabilities: {} } } as never}>
-        <PageActionsContext value={{} as PageActions}>
+        <PageActionsContext value={{ focusTextField } as never}>
           <PeopleContext value={fakePeople()}>
             <RelationshipsContext value={relationships}>
               <ChatsContext value={chats}>
@@ -104,4 +106,28 @@ test('files are dropped on a direct chat only while the two may write to each ot
   const relationship = { counterpartUserId: 'boris', canMessage: false, canSendRequest: true };
   act(() => relationships.cache.set({ ...relationship, latestRequest: null } as never));
   expect(isTaken()).toBe(false);
+});
+
+test('whoever writes while the other person closes the chat finds the way out next, and then the text field again', () => {
+  const relationships = fakeRelationships();
+  const list = openGroup(async () => groupWith('member'), relationships);
+  act(() => list.setState({ chats: [aChat({ id: 'group', title: 'Борис', directUserId: 'boris' })] }));
+  const allow = (canMessage: boolean) =>
+    act(() =>
+      relationships.cache.set({
+        counterpartUserId: 'boris',
+        canMessage,
+        canSendRequest: !canMessage,
+        requests: [],
+        contactStatus: null,
+      }),
+    );
+  screen.getByLabelText('Новое сообщение').focus();
+  allow(false);
+  const wayOut = screen.getByRole('button', { name: 'Отправить запрос' });
+  expect(document.activeElement).not.toBe(document.body);
+  expect(document.activeElement?.contains(wayOut)).toBe(true);
+  expect(focusTextField).not.toHaveBeenCalled();
+  allow(true);
+  expect(focusTextField).toHaveBeenCalledOnce();
 });

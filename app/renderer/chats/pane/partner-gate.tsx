@@ -26,14 +26,18 @@ export function PartnerGate({ partnerId, children }: PartnerGateProps) {
   const { relationship, error } = useRelationship(partnerId);
   const isBlocked = !!relationship && isConversationBlocked(relationship);
   const { focusTextField } = usePageActions();
+  const gate = useRef<HTMLDivElement>(null);
   const wasBlocked = useRef(isBlocked);
   useEffect(() => {
-    // The accepted request had the focus.
-    if (wasBlocked.current && !isBlocked && document.activeElement === document.body) focusTextField();
+    // What had the focus has made way for the other.
+    const isFocusLost = wasBlocked.current !== isBlocked && document.activeElement === document.body;
     wasBlocked.current = isBlocked;
+    if (!isFocusLost) return;
+    if (isBlocked) gate.current?.focus();
+    else focusTextField();
   }, [isBlocked, focusTextField]);
   if (isBlocked && !offline) {
-    return <ConversationRequestGate relationship={relationship} />;
+    return <ConversationRequestGate ref={gate} relationship={relationship} />;
   }
   const latest = latestConversationRequest(relationship);
   const refused = latest && isOutgoingRequestRejected(relationship) && (
