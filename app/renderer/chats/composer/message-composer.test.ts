@@ -320,9 +320,10 @@ test.each([PLAIN, SAFE])('waiting messages can be taken back, and join what is w
   const [first, second] = outbox.itemsOf(chat);
   expect(await outbox.discard(chat, second!.id)).toBe('cancelled');
   expect(window.text(chat)).toBe('дальше\n\nдва');
-  const late = outbox.discard(chat, first!.id);
+  // Pressed twice, as nothing seems to happen.
+  const late = [outbox.discard(chat, first!.id), outbox.discard(chat, first!.id)];
   calls[0]!.reject(new TypeError('Failed to fetch'));
-  expect(await late).toBe('cancelled');
+  expect(await Promise.all(late)).toEqual(['cancelled', 'cancelled']);
   await pause();
   expect(calls).toHaveLength(2);
   expect(outbox.itemsOf(chat)).toMatchObject([{ text: 'три' }]);

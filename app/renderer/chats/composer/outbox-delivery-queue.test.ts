@@ -345,6 +345,21 @@ test('a message stopped while it is sent neither goes on nor comes back', async 
   expect(window.states).toEqual({ два: 'accepted' });
 });
 
+test('a message whose end the device can not store goes out after all, and holds back nothing', async () => {
+  window.isOnline = false;
+  const item = message('один');
+  await window.queue.enqueue(item);
+  store.before = () => {
+    throw new Error('Защищённое локальное хранилище занято.');
+  };
+  await expect(window.queue.hold([item.id])).rejects.toThrow('занято');
+  store.before = () => {};
+  window.isOnline = true;
+  await window.queue.enqueue(message('два'));
+  await settle();
+  expect(window.sent).toEqual(['один', 'два']);
+});
+
 test('a message that an earlier version stopped still says so, until it is sent again', async () => {
   const item = message('один');
   await store.invokeCrypto('anna', 'outbox_put', { item });

@@ -290,11 +290,17 @@ export class OutboxDeliveryQueue {
   /** These messages are not sent, also after a restart, until the user retries them. */
   async hold(ids: readonly string[]): Promise<void> {
     for (const id of ids) this.held.add(id);
-    for (const id of ids) {
-      const item = this.items.get(id);
-      if (item?.durable && item.state !== 'accepted') {
-        await this.patch(id, { state: 'error', retryable: false, ...stopped });
+    try {
+      for (const id of ids) {
+        const item = this.items.get(id);
+        if (item?.durable && item.state !== 'accepted') {
+          await this.patch(id, { state: 'error', retryable: false, ...stopped });
+        }
       }
+    } catch (error) {
+      // They are still shown as waiting, so they must go out.
+      for (const id of ids) this.held.delete(id);
+      throw error;
     }
   }
 

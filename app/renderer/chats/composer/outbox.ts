@@ -11,6 +11,7 @@ import type { CancelOutcome } from '../../e2ee/actions';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import { isGivenUp } from '../../e2ee/groups/sending';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
+import { shareRun } from '../../e2ee/queues';
 import type { CryptoRuntime } from '../../e2ee/transport-services';
 import type { ChatModes } from './drafts';
 import { OutboxDeliveryQueue, type QueuedItem, type SeenMessage } from './outbox-delivery-queue';
@@ -53,6 +54,7 @@ export interface OutboxServices {
 export class Outbox implements AccountPart {
   readonly state = createStore<OutboxState>(() => ({ items: [], outboxError: null }));
   private readonly queue: OutboxDeliveryQueue;
+  private readonly discarding = new Map<string, Promise<CancelOutcome>>();
 
   constructor(private readonly services: OutboxServices) {
     this.queue = new OutboxDeliveryQueue({
@@ -223,7 +225,12 @@ export class Outbox implements AccountPart {
   }
 
   /** The user deletes one unsent message; its text goes back to the draft. A first message may have no chat yet. */
-  async discard(knownChatId: string | undefined, id: string): Promise<CancelOutcome> {
+  discard(knownChatId: string | undefined, id: string): Promise<CancelOutcome> {
+    // It may take long, and whoever presses again wants the text back once.
+    return shareRun(this.discarding, id, () => this.discardOnce(knownChatId, id));
+  }
+
+  private async discardOnce(knownChatId: string | undefined, id: string): Promise<CancelOutcome> {
     const { modes, protectedChats } = this.services;
     // First, so that it isn't sent even if this window closes now.
     await this.queue.hold([id]);
