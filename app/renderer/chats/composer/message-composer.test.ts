@@ -5,7 +5,7 @@ import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { PendingChanges } from '../conversation/shown-messages';
 import type { VoiceNote } from './composer';
 import { PlayedService } from './testing/played-service';
-import { noMessages, OTHER, PLAIN, PlayedWindow, SAFE } from './testing/played-window';
+import { noMessages, OTHER, PLAIN, PlayedWindow, playLocks, SAFE } from './testing/played-window';
 
 let service: PlayedService;
 
@@ -330,6 +330,29 @@ test.each([PLAIN, SAFE])('waiting messages can be taken back, and join what is w
   expect(window.text(chat)).toBe('дальше\n\nдва\n\nодин');
 });
 
+test('what one tab of a browser deletes does not go out from another one that still prepares it', async () => {
+  const { calls, call } = held<void>();
+  const protectedChats: Partial<ProtectedChats> = {
+    async send(chatId, text, details) {
+      await call();
+      if (!(await details!.isWanted!())) throw new Error('Cancelled');
+      await service.sendMessage(chatId, text);
+      return '';
+    },
+    unsentMessages: async () => [],
+    cancelPending: async () => 'empty',
+  };
+  const locks = playLocks();
+  const first = await open({ locks, protectedChats });
+  await first.say(SAFE, 'ой');
+  await pause();
+  const { outbox } = (await open({ locks, protectedChats, disk: first.disk })).writing;
+  expect(await outbox.discard(SAFE, outbox.itemsOf(SAFE)[0]!.id)).toBe('cancelled');
+  calls[0]!.resolve();
+  await pause();
+  expect([calls.length, service.messages]).toEqual([1, []]);
+});
+
 test('an unsent message outlives an hour and a restart in which the service denies its chat', async () => {
   const refuse = { sendMessage: async () => Promise.reject(new ApiError('Forbidden', 403)) };
   const before = await open({ chatsApi: refuse });
@@ -530,14 +553,7 @@ test('whoever leaves chats knows when their texts and files are sent', async () 
 });
 
 test('files that one tab of a browser still sends are not called lost in another one', async () => {
-  const held = new Map<string, Promise<unknown>>();
-  const request = async (name: string, ...[options, step = options]: (() => Promise<unknown>)[]) => {
-    await held.get(name);
-    const work = step!();
-    held.set(name, work);
-    return work;
-  };
-  const locks = { request } as unknown as Pick<LockManager, 'request'>;
+  const locks = playLocks();
   const first = await open({ locks });
   first.composer(PLAIN).addFiles([picture('фильм.mkv')]);
   await first.composer(PLAIN).sendAttachments(true);

@@ -308,9 +308,11 @@ export class OutboxDeliveryQueue {
     return this.items.get(id)?.chatId;
   }
 
-  /** Whether the message is still to be sent: the user has neither stopped nor deleted it. */
-  isWanted(id: string): boolean {
-    return this.items.has(id) && !this.held.has(id);
+  /** Whether the message is still to be sent: the user has neither stopped nor deleted it, also in no other window. */
+  async isWanted(id: string): Promise<boolean> {
+    await this.list();
+    const item = this.items.get(id);
+    return !!item && item.state !== 'error' && !this.held.has(id);
   }
 
   /** Deletes an unsent message; returns it, or undefined if it was sent. */

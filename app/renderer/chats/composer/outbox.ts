@@ -219,7 +219,7 @@ export class Outbox implements AccountPart {
       return await send(item.clientEventId);
     } catch (error) {
       // The user has retried a message that was given up.
-      if (!isGivenUp(error) || !isWanted()) throw error;
+      if (!isGivenUp(error) || !(await isWanted())) throw error;
       return send();
     }
   }

@@ -45,7 +45,7 @@ export class Delivery {
     chatId: string,
     payload: ApplicationPayload,
     messageId = payload.messageId,
-    isWanted = () => true,
+    isWanted = async () => true,
   ): Promise<void> {
     return this.inTurn(chatId, async (turn) => {
       await this.retryInTurn(chatId, turn);
@@ -53,7 +53,7 @@ export class Delivery {
       if (payload.kind === 'message' && (await this.storedMessage(chatId, messageId))) return;
       const { clientEventId } = payload;
       await this.prepareSend(chatId, payload, messageId, isWanted);
-      if (!isWanted()) {
+      if (!(await isWanted())) {
         await this.cancel({ chatId, clientEventId });
         throw new Error(cancelledText);
       }
@@ -72,11 +72,11 @@ export class Delivery {
     chatId: string,
     payload: ApplicationPayload,
     messageId: string,
-    isWanted: () => boolean,
+    isWanted: () => Promise<boolean>,
   ): Promise<void> {
     const { clientEventId } = payload;
     const position = await this.nextPosition(chatId);
-    if (!isWanted()) throw new Error(cancelledText);
+    if (!(await isWanted())) throw new Error(cancelledText);
     try {
       await this.link.store.prepare_send({ chatId, clientEventId, ...position, payload, messageId });
     } catch (error) {

@@ -86,7 +86,7 @@ export class Enrollment {
     this.askAhead(chatId);
     await this.assertNobodyElse(chatId, participantUserId);
     const data = await this.log.sending.previewData(textSource, contentFormat, messageData);
-    if (isWanted?.() === false) throw new Error(cancelledText);
+    if ((await isWanted?.()) === false) throw new Error(cancelledText);
     const message = { textSource, contentFormat, messageData: data, messageId };
     await this.link.store.save_initial_send({ chatId, partnerId: participantUserId, ...message });
     try {
@@ -199,7 +199,7 @@ export class Enrollment {
   private resumeEnrollmentUnlocked(
     chatId: string,
     purpose: EnrollmentPurpose,
-    isWanted?: () => boolean,
+    isWanted?: () => Promise<boolean>,
   ): Promise<void> {
     return this.link.withinSnapshot(async () => {
       const initial = await this.firstMessage(chatId);
@@ -231,7 +231,11 @@ export class Enrollment {
     return (await this.finishJoined(chatId)) || (await this.initiate(chatId, chat));
   }
 
-  private async sendFirst(chatId: string, initial: InitialSend, isWanted?: () => boolean): Promise<void> {
+  private async sendFirst(
+    chatId: string,
+    initial: InitialSend,
+    isWanted?: () => Promise<boolean>,
+  ): Promise<void> {
     const { messageId, textSource, contentFormat } = initial;
     const messageData = initial.messageData as MessageData | undefined;
     const details = { contentFormat, messageId, messageData, isWanted };

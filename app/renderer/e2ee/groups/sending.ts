@@ -35,7 +35,7 @@ export interface MessageDetails {
   draftVersion?: DraftVersion | undefined;
   messageData?: MessageData | undefined;
   /** Asked right before the message is encrypted: the user may have deleted it since. */
-  isWanted?: (() => boolean) | undefined;
+  isWanted?: (() => Promise<boolean>) | undefined;
 }
 
 interface SendDetails extends MessageDetails {

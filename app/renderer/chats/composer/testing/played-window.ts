@@ -25,6 +25,20 @@ export class PlayedDisk {
   removeItem = (key: string) => void this.texts.delete(key);
 }
 
+/** As the tabs of a browser share them. */
+export function playLocks(): Pick<LockManager, 'request'> {
+  const held = new Map<string, Promise<unknown>>();
+  const request = async (name: string, ...[options, step = options]: unknown[]) => {
+    const run = step as (lock: object | null) => Promise<unknown>;
+    if (held.has(name) && (options as LockOptions).ifAvailable) return run(null);
+    while (held.has(name)) await held.get(name);
+    const work = run({}).finally(() => held.delete(name));
+    held.set(name, work);
+    return work;
+  };
+  return { request } as Pick<LockManager, 'request'>;
+}
+
 export const noMessages: ShownMessages = {
   change: () => () => {},
   followEdit: async () => {},
