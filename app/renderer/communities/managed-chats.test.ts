@@ -53,3 +53,21 @@ test('a community whose answer never comes holds up no other one', async () => {
   expect(await found).toEqual(['voice', 'friends']);
   vi.useRealTimers();
 });
+
+test('a community that could not be read is looked for again at once, but not for ever', async () => {
+  const { managed, read, getCommunity, listeners } = open();
+  const look = async () => {
+    const { mark } = managed;
+    const chats = await read();
+    return { chats, isLookedForAgain: managed.mark !== mark };
+  };
+  getCommunity.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  expect(await look()).toEqual({ chats: ['voice', 'friends'], isLookedForAgain: true });
+  expect((await look()).chats).toEqual(['yard', 'voice', 'friends']);
+  expect((await look()).isLookedForAgain).toBe(false);
+
+  listeners['community:updated']?.({ communityId: 'own' });
+  getCommunity.mockRejectedValue(new TypeError('Failed to fetch'));
+  for (let count = 0; count < 5; count++) await look();
+  expect((await look()).isLookedForAgain).toBe(false);
+});

@@ -8,6 +8,8 @@ import type { ChatsToSetUp, ChatToSetUp } from '../e2ee/new-chats';
 
 /** Everything else that runs by itself waits for this. */
 const LONGEST_LOOK_MS = 5_000;
+/** What fails more often waits until something else is to be done. */
+const MOST_REPEATED_LOOKS = 3;
 
 interface ManagedChatsServices {
   readonly communitiesApi: Pick<CommunitiesClient, 'getCommunity'>;
@@ -25,6 +27,8 @@ export class ManagedChats implements AccountPart, ChatsToSetUp {
   private readonly channels = new Map<string, readonly ChatToSetUp[]>();
   private readonly loads = new SingleRuns();
   private changes = 0;
+  /** Looks in a row that left a community unread. */
+  private partialLooks = 0;
 
   constructor(private readonly services: ManagedChatsServices) {}
 
@@ -44,7 +48,7 @@ export class ManagedChats implements AccountPart, ChatsToSetUp {
 
   get mark(): string {
     const communityIds = this.services.communities().map(({ id }) => id);
-    return [this.changes, ...communityIds, ...this.services.newGroupIds()].join();
+    return [this.changes, this.partialLooks, ...communityIds, ...this.services.newGroupIds()].join();
   }
 
   async read(): Promise<ChatToSetUp[]> {
@@ -53,6 +57,8 @@ export class ManagedChats implements AccountPart, ChatsToSetUp {
     const loads = unread.map(({ id }) => this.loads.of(id, () => this.load(id)).join());
     // What fails or comes later is there for the next look.
     await within(LONGEST_LOOK_MS, Promise.allSettled(loads)).catch(() => {});
+    const isPartial = communities().some(({ id }) => !this.channels.has(id));
+    this.partialLooks = isPartial ? Math.min(this.partialLooks + 1, MOST_REPEATED_LOOKS) : 0;
     const channels = communities().flatMap(({ id }) => this.channels.get(id) ?? []);
     const groups = newGroupIds().map((chatId) => ({ chatId, isOwners: false }));
     return [...channels.filter(({ chatId }) => !isMessengerChat(chatId)), ...groups];
