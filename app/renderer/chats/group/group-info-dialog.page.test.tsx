@@ -14,23 +14,28 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('leaving a group says what it waits for and closes its dialog, but not that of a group opened meanwhile', async () => {
-  let finishLeaving = () => {};
+test('leaving a group says what it waits for and closes its own dialog alone; without one, its chat tells of a failure', async () => {
+  let end = (_failure?: Error) => {};
   const chatsApi = {
     getChat: async (id: string) => ({
       chat: { id, title: `Группа ${id}`, currentUserRole: 'member', participants: [] },
     }),
   };
   const leaveGroup: Chats['leaveGroup'] = (_, onWaiting) =>
-    new Promise<void>((resolve) => {
+    new Promise<void>((resolve, reject) => {
       onWaiting?.('Сначала отправляется прощание.');
-      finishLeaving = resolve;
+      end = (failure) => (failure ? reject(failure) : resolve());
     });
+  const failures: string[] = [];
+  const conversation = (chatId: string) => ({
+    showActionError: (title: string, reason: Error) =>
+      failures.push(`${chatId}: ${title}. ${reason.message}`),
+  });
   const people = fakePeople();
   const onClose = vi.fn();
   const dialogOf = (chatId: string) => (
     <SignedInContext value={{ services: { chatsApi } } as never}>
-      <ChatsContext value={{ list: fakeChatList(), leaveGroup } as unknown as Chats}>
+      <ChatsContext value={{ list: fakeChatList(), leaveGroup, conversation } as unknown as Chats}>
         <PeopleContext value={people}>
           <GroupInfoDialog dialog={{ chatId }} onClose={onClose} />
         </PeopleContext>
@@ -43,10 +48,17 @@ test('leaving a group says what it waits for and closes its dialog, but not that
   expect(screen.getByRole('status').textContent).toBe('Сначала отправляется прощание.');
   rerender(dialogOf('other'));
   await screen.findByRole('heading', { name: 'Группа other' });
-  await act(async () => finishLeaving());
+  await act(async () => end());
   expect(onClose).not.toHaveBeenCalled();
 
-  fireEvent.click(screen.getByRole('button', { name: 'Выйти из группы' }));
-  await act(async () => finishLeaving());
+  const leave = () => fireEvent.click(screen.getByRole('button', { name: 'Выйти из группы' }));
+  leave();
+  rerender(dialogOf('one'));
+  await screen.findByRole('heading', { name: 'Группа one' });
+  await act(async () => end(new Error('Прощание ещё не отправлено.')));
+  expect(failures).toEqual(['other: Не удалось выйти из группы. Прощание ещё не отправлено.']);
+
+  leave();
+  await act(async () => end());
   expect(onClose).toHaveBeenCalledOnce();
 });

@@ -61,7 +61,7 @@ interface Changes {
 }
 
 function GroupInfo({ chatId, onClose }: { chatId: string; onClose: () => void }) {
-  const { list, leaveGroup } = useChats();
+  const { list, leaveGroup, conversation } = useChats();
   const { group, error: loadError, reload } = useGroupDetails(chatId);
   const { busy: isBusy, error, run, clearError } = useAction();
   const [failureTitle, setFailureTitle] = useState('');
@@ -85,10 +85,17 @@ function GroupInfo({ chatId, onClose }: { chatId: string; onClose: () => void })
     },
   };
   const leave = async () => {
-    setFailureTitle('Не удалось выйти из группы');
+    const title = 'Не удалось выйти из группы';
+    setFailureTitle(title);
     const isOwner = group?.currentUserRole === 'owner';
     setOwnerLeaving(isOwner);
-    if (isOwner || !(await run(() => leaveGroup(chatId, setWaitingFor)))) return;
+    const tryToLeave = () =>
+      leaveGroup(chatId, setWaitingFor).catch((error) => {
+        // Whoever has closed the dialog believes to be out.
+        if (isLeft()) conversation(chatId).showActionError(title, error);
+        throw error;
+      });
+    if (isOwner || !(await run(tryToLeave))) return;
     // Another group's information may be shown by now.
     if (!isLeft()) onClose();
     void list.refresh();
