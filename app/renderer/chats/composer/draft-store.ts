@@ -50,6 +50,8 @@ export abstract class DraftStore {
   /** Changed here since the start, so that another device's version must not replace them unasked. */
   private readonly authored = new Set<string>();
   private readonly preparing = new Map<string, Set<Waiter>>();
+  /** Another device may have changed them since they were last read. */
+  private readonly unread = new Set<string>();
 
   protected constructor(protected readonly listener: DraftListener) {}
 
@@ -176,9 +178,11 @@ export abstract class DraftStore {
   /** Reads what other devices have written. */
   async refresh(chatId: string): Promise<void> {
     if (this.isClosed(chatId) || isPersonKey(chatId)) return;
+    this.unread.add(chatId);
     await this.ready();
     if (this.isClosed(chatId)) return;
     const state = await this.read(chatId);
+    this.unread.delete(chatId);
     if (!this.isClosed(chatId)) await this.merge(chatId, { ...state, chatId });
   }
 
@@ -316,12 +320,17 @@ export abstract class DraftStore {
 
   // Start and end
 
-  /** After a pause: writes unsaved drafts, and reads those of the given chats; after missed events also all others. */
+  /**
+   * Writes unsaved drafts, and reads those of the given chats. After missed events also all others, until that has worked:
+   * Enter would send what another device has corrected.
+   */
   async reconnect(shownChatIds: readonly string[], hasMissedEvents: boolean): Promise<void> {
     await this.ready();
     const waiting = [...this.entries].filter(([, entry]) => entry.dirty && !entry.conflict);
     for (const [chatId] of waiting) await this.flush(chatId).catch(() => {});
-    const others = [...this.entries].filter(([, { local, dirty }]) => hasMissedEvents && local && !dirty);
+    const others = [...this.entries].filter(
+      ([chatId, { local, dirty }]) => local && !dirty && (hasMissedEvents || this.unread.has(chatId)),
+    );
     const chatIds = new Set([...shownChatIds, ...others.map(([chatId]) => chatId)]);
     for (const chatId of chatIds) await this.refresh(chatId).catch(() => {});
   }
@@ -332,6 +341,7 @@ export abstract class DraftStore {
     this.entries.delete(chatId);
     this.stored.delete(chatId);
     this.authored.delete(chatId);
+    this.unread.delete(chatId);
   }
 
   /** Unsaved drafts are written at the next `reconnect`. */

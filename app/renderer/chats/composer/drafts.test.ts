@@ -23,6 +23,14 @@ async function open(options?: ConstructorParameters<typeof PlayedWindow>[1]): Pr
   return window;
 }
 
+function fail(work: () => void): void {
+  service.isReachable = false;
+  work();
+  setTimeout(() => {
+    service.isReachable = true;
+  }, 1_000);
+}
+
 const both = test.each([
   ['plain', PLAIN],
   ['protected', SAFE],
@@ -365,6 +373,8 @@ test.each([
   ['plain', PLAIN, (office: PlayedWindow) => office.hearOfDraft(PLAIN)],
   ['protected', SAFE, (office: PlayedWindow) => office.hearOfDraft(SAFE)],
   ['protected, after a sleep', SAFE, (office: PlayedWindow) => office.reconnect()],
+  ['plain, read at the second try', PLAIN, (office: PlayedWindow) => fail(() => office.hearOfDraft(PLAIN))],
+  ['protected, read at the second try', SAFE, (office: PlayedWindow) => fail(() => office.reconnect())],
 ])('%s: what another computer has corrected goes out, not what stood here', async (_, chat, learn) => {
   const office = await open();
   const leave = office.composer(chat).show();
@@ -378,7 +388,7 @@ test.each([
   home.write(chat, 'бюджет 900, исправил');
   await pause();
   learn(office);
-  await pause();
+  await pause(20_000);
 
   office.composer(chat).show();
   await office.composer(chat).submit();
