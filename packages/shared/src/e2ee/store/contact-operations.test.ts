@@ -4,6 +4,7 @@ import type { CryptoRecord } from '../crypto-record';
 import { TestAccount } from '../roster-fixture';
 import { workingCopy } from './record-copy';
 import { TestRecord } from './record-fixture';
+import { merge, packageOf } from './record-merge';
 import { TestStore } from './store-fixture';
 
 const owner = new TestAccount();
@@ -115,8 +116,11 @@ test.each([
     expect(await observe()).toMatchObject({ status });
     contact.add(contact.devices[0]!.id);
     expect(await observe()).toMatchObject({ status });
-    // Whoever has compared codes need not do it again on each computer.
+    // Whoever has compared codes need not do it again on each computer, and nobody has to on a new one.
     if (codes === 'compared') expect(await laptop.run('contact_observe', target())).toMatchObject({ status });
+    const computer = new TestRecord(owner.userId);
+    merge(owner.userId, computer.record, packageOf(owner.userId, store.record));
+    expect(await computer.run('contact_observe', target())).toMatchObject({ status });
 
     // The service may try it again, and a device that was revoked never comes back that way.
     await store.run('contact_observe', { roster: madeUp(contact, how).roster });
@@ -129,6 +133,25 @@ test.each([
     );
   },
 );
+
+test('a reset that comes back after the user has refused it is not taken back without a question', async () => {
+  const { contact, store, target, view } = await withContact();
+  const before = target();
+  contact.reset();
+  const observe = (input: Record<string, unknown>) =>
+    store
+      .run('contact_observe', input)
+      .catch(() => store.run('contact_observe', { ...input, isCurrent: true }));
+  await observe(target());
+  await observe(before);
+  const { payload } = await view();
+  await store.run('contact_accept_unverified', { ...before, payload });
+  expect(await view()).toMatchObject({ status: 'unverified' });
+
+  await observe(target());
+  await observe(before);
+  expect(await view()).toMatchObject({ status: 'changed' });
+});
 
 test('the account itself has no safety number, and names of an object no contact', async () => {
   const { store } = await withContact();

@@ -42,7 +42,7 @@ export function packageOf(userId: string, record: CryptoRecord): ProtectedPackag
     formatVersion: 2,
     userId,
     contactPins: record.contactPins ?? {},
-    contactIdentityCheckpoints: record.contactIdentityCheckpoints ?? {},
+    contactIdentityCheckpoints: believedIdentities(record),
     identityCandidates: record.identityCandidates ?? {},
     contactSecurityEvents: record.contactSecurityEvents ?? [],
     historyByChat: record.historyByChat ?? {},
@@ -54,6 +54,18 @@ export function packageOf(userId: string, record: CryptoRecord): ProtectedPackag
     withheldMessages: record.withheldMessages,
     partners: record.partners,
   };
+}
+
+/** Without those that the user has refused: each new computer would ask about them again. */
+function believedIdentities({
+  contactIdentityCheckpoints: known = {},
+  refusedIdentities = {},
+}: CryptoRecord): NonNullable<ProtectedPackage['contactIdentityCheckpoints']> {
+  const changed = Object.entries(refusedIdentities).map(([userId, refused]) => {
+    const left = Object.entries(ownEntry(known, userId) ?? {}).filter(([one]) => !refused.includes(one));
+    return [userId, Object.fromEntries(left)] as const;
+  });
+  return { ...known, ...Object.fromEntries(changed) };
 }
 
 /**
