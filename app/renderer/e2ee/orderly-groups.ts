@@ -52,7 +52,7 @@ export class OrderlyGroups {
   ) {
     this.met = new Set(chats.map(({ chatId }) => chatId));
     this.newChats = new NewChats(deviceId);
-    this.key = `nadri:orderly-groups:v1:${deviceId}`;
+    this.key = `nadri:orderly-groups:v2:${deviceId}`;
     const lines = storage && readStoredJson(storage, this.key);
     if (!isPlainRecord(lines)) return;
     for (const chat of chats) {

@@ -1,4 +1,5 @@
 import type { Chat } from '@nadri/api-client';
+import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Navigation } from '../../renderer/shell/window/navigation';
 import { ChatWindow, playPage } from './chat-window';
@@ -53,9 +54,11 @@ const idWith = (other: Installation) => chats().findDirect(anna.userId, other.us
 const heard = (chatId: string) => eva.read(chatId).catch(() => []);
 
 async function openWindow(device: Installation): Promise<ChatWindow> {
-  window = new ChatWindow(device, 'Анна');
-  await window.chats.list.refresh();
-  return window;
+  const opened = new ChatWindow(device, 'Анна');
+  window = opened;
+  device.services.partnerOf = (...asked) => opened.chats.list.partnerOf(...asked);
+  await opened.chats.list.refresh();
+  return opened;
 }
 
 /** The text has left, or it has been refused. */
@@ -135,6 +138,50 @@ test.each(['calls a group', 'calls one with Eva'])(
     expect(await heard(chatId)).toEqual([]);
   },
 );
+
+test('after an update a new computer knows with whom quiet chats are', async () => {
+  const { device, code } = await begin(world, 'Анна');
+  anna = device;
+  // The version before has noted nobody.
+  const { invokeCrypto } = anna.runtime;
+  anna.runtime.invokeCrypto = async (userId, op, input = {}) => {
+    if (op === 'note_partner') return { noted: true } as never;
+    return invokeCrypto(userId, op, { ...input, partnerId: undefined });
+  };
+  const { chatId } = await anna.transport.beginDirect(clara.userId, 'привет, Клара');
+  for (const _ of [1, 2]) await maintain(anna);
+  anna.restart();
+  const keys = Array.from({ length: localStorage.length }, (_, index) => localStorage.key(index)!);
+  for (const key of keys.filter((one) => one.includes('orderly-groups:v2:'))) {
+    localStorage.setItem(key.replace(':v2:', ':v1:'), localStorage.getItem(key)!);
+    localStorage.removeItem(key);
+  }
+
+  await openWindow(anna);
+  await maintain(anna);
+  const computer = await signIn(world, anna);
+  await trustOf(computer).restore(code);
+  const { partners } = await computer.run('chat_partners', { told: { [chatId]: null } });
+  expect(partners).toEqual({ [chatId]: clara.userId });
+});
+
+test('nothing goes out in clear on a new computer while the first message still waits', async () => {
+  const { device, code } = await begin(world, 'Анна');
+  anna = device;
+  const client = await TestClient.register(world.service.origin, 'Вера');
+  await anna.transport.beginDirect(client.id, 'привет, Вера').catch(() => {});
+  const { id: chatId } = chats().findDirect(anna.userId, client.id)!;
+  await trustOf(anna).flush();
+  const computer = await signIn(world, anna);
+  await trustOf(computer).restore(code);
+  chats().setCryptoMode(chatId, 'legacy_plain');
+  await openWindow(computer);
+  window!.open(chatId);
+  await window!.write(chatId, SECRET);
+  await isOver(computer);
+  const { body } = await computer.client.get(`/chats/${chatId}/messages`);
+  expect(JSON.stringify(body)).not.toContain(SECRET);
+});
 
 test('what is written from the profile of a person goes to nobody whose chat the service calls theirs', async () => {
   const { chatId } = (await eva.client.post('/chats/direct/enroll', { participantUserId: anna.userId })).body;
@@ -248,6 +295,10 @@ test.each(['that Anna has left a month ago', 'in which she is still alone'])(
     let answers = 0;
     anna.falsify = (path, answer) => {
       if (path === '/chats/direct/enroll') return { ...(answer as object), chatId: groupId };
+      if (path === `/chats/${groupId}`) {
+        const { chat } = answer as { chat: object };
+        return { chat: { ...chat, type: 'direct', participants: undefined } };
+      }
       const isHidden = path === `/crypto/chats/${groupId}/rosters` && answers++ === 0;
       return isHidden
         ? (answer as { userId: string }[]).filter(({ userId }) => userId !== eva.userId)

@@ -85,6 +85,7 @@ export const localOperations = {
     for (const chatId of Array.isArray(input.chatIds) ? input.chatIds.map(String) : []) {
       const isKnown =
         ownEntry(record.initialSends, chatId) ||
+        ownEntry(record.partners, chatId) ||
         ownEntry(record.historyByChat, chatId)?.length ||
         ownEntry(record.recoveryCheckpoints, chatId);
       const group = isKnown ? {} : await callCore({ op: 'get_checkpoint', state: record.state, chatId });
