@@ -309,3 +309,20 @@ test.each(['that Anna has left a month ago', 'in which she is still alone'])(
     expect(await heard(groupId)).not.toContain(SECRET);
   },
 );
+
+test('a group of two that is once listed as a chat of two takes others in later', async () => {
+  const groupId = await world.createGroup([anna, clara]);
+  await openWindow(anna);
+  await anna.transport.send(groupId, 'начало');
+  await clara.transport.send(groupId, 'я тут');
+  listed = () => ({ type: 'direct', directUserId: clara.userId });
+  await window!.chats.list.refresh();
+  await maintain(anna);
+  await anna.transport.send(groupId, 'продолжение');
+  listed = () => ({});
+  await window!.chats.list.refresh();
+
+  await anna.client.post(`/chats/${groupId}/participants`, { participantUserId: eva.userId });
+  await anna.transport.send(groupId, 'Ева с нами');
+  expect(await eva.read(groupId)).toEqual(['Ева с нами']);
+});

@@ -198,6 +198,21 @@ test('the partner who was named first stays, whomever the service names later', 
   }
 });
 
+test('a group stays one when it is once listed as a chat of two, also after a restart', async () => {
+  const storage = new PageStorage();
+  const secret = { cryptoMode: 'e2ee_required' } as const;
+  const group = chat('group', { ...secret, type: 'group' });
+  const { list, service, shown } = openList([group], storage);
+  await list.refresh();
+  service.chats = [chat('group', { ...secret, type: 'direct', directUserId: 'boris' })];
+  await list.refresh();
+  expect([list.partnerOf('group', ['boris']), shown()[0]?.type]).toEqual([undefined, 'group']);
+  service.chats = [];
+  await list.refresh();
+  expect(() => list.checkPartner('group', 'boris')).toThrow();
+  expect(openList([group], storage).list.partnerOf('group', ['boris'])).toBeUndefined();
+});
+
 test('with a full storage the page still knows it until it ends', async () => {
   const storage = new PageStorage();
   storage.setItem = () => {

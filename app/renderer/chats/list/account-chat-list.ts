@@ -118,13 +118,19 @@ export class AccountChatList implements ChatList {
    */
   partnerOf(chatId: string, others: readonly string[] = []): string | undefined {
     const known = this.services.seenChats.partner(chatId);
-    return known ?? (this.find(chatId)?.type === 'direct' ? others[0] : undefined);
+    if (known !== undefined) return known || undefined;
+    return this.find(chatId)?.type === 'direct' ? others[0] : undefined;
+  }
+
+  /** What was listed as a group first is none of two, unless the protected store knows better. */
+  private isGroup(chatId: string): boolean {
+    return this.services.seenChats.partner(chatId) === '' || this.find(chatId)?.type === 'group';
   }
 
   /** Throws when this device knows the chat as a group or as one with somebody else. */
   checkPartner(chatId: string, userId: string): void {
     const partner = this.partnerOf(chatId);
-    if (partner ? partner !== userId : this.find(chatId)?.type === 'group') throw new UserError(WRONG_CHAT);
+    if (partner ? partner !== userId : this.isGroup(chatId)) throw new UserError(WRONG_CHAT);
     this.services.seenChats.notePartner(chatId, userId);
   }
 
@@ -162,8 +168,8 @@ export class AccountChatList implements ChatList {
     this.addCryptoModes(
       Object.fromEntries(told.filter(([id, mode]) => mode !== 'legacy_plain' || this.knownMode(id))),
     );
-    for (const { id, directUserId } of listed) {
-      if (directUserId) this.services.seenChats.notePartner(id, directUserId);
+    for (const { id, type, directUserId } of listed) {
+      if (directUserId || type === 'group') this.services.seenChats.notePartner(id, directUserId ?? '');
     }
     const current = listed.flatMap((chat) => {
       if (this.removedWhileLoading.has(chat.id)) return [];
@@ -213,10 +219,13 @@ export class AccountChatList implements ChatList {
   private withWhatIsReadable(chat: Chat): Chat {
     const cryptoMode = this.state.getState().chatCryptoModes[chat.id];
     if (cryptoMode === 'legacy_plain') return chat;
-    // Otherwise what is written from somebody's profile would go to whomever the service likes.
-    const directUserId = chat.directUserId && (this.partnerOf(chat.id) ?? chat.directUserId);
     const preview = this.newestPreview(chat) ?? { lastMessagePreview: null };
-    return { ...chat, cryptoMode, ...(directUserId && { directUserId }), ...preview };
+    const readable = { ...chat, cryptoMode, ...preview };
+    const partnerId = this.services.seenChats.partner(chat.id);
+    // Others may read there.
+    if (partnerId === '') return { ...readable, type: 'group', directUserId: undefined };
+    // Otherwise what is written from somebody's profile would go to whomever the service likes.
+    return chat.directUserId && partnerId ? { ...readable, directUserId: partnerId } : readable;
   }
 
   private newestPreview({ id, lastMessageAt }: Chat): LocalPreview | undefined {

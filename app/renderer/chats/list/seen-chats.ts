@@ -22,7 +22,7 @@ export class SeenChats {
     if (this.protection(chatId) !== mode) this.write('protection', chatId, mode);
   }
 
-  /** The other person of a chat of two: whoever was named first. */
+  /** The other person of a chat of two: whoever was named first. Empty for what was listed as a group before. */
   partner(chatId: string): string | undefined {
     return this.partners.get(chatId) ?? this.read('partner', chatId);
   }
@@ -30,7 +30,7 @@ export class SeenChats {
   notePartner(chatId: string, userId: string): void {
     if (this.partners.has(chatId)) return;
     const first = this.read('partner', chatId);
-    if (!first) this.write('partner', chatId, userId);
+    if (first === undefined) this.write('partner', chatId, userId);
     this.partners.set(chatId, first ?? userId);
   }
 
