@@ -150,6 +150,7 @@ test('a first message goes to nobody in a group whose members the service hides 
   let answers = 0;
   emil.falsify = (path, answer) => {
     if (path === '/chats/direct/enroll') return { ...(answer as object), chatId: groupId };
+    if (path === `/chats/${groupId}`) return { chat: { cryptoMode: 'e2ee_required', type: 'direct' } };
     return path === `/crypto/chats/${groupId}/rosters` && answers++ === 0 ? pair : answer;
   };
   const begun = emil.transport.beginDirect(dina.userId, 'Дина, это тайна');

@@ -326,3 +326,42 @@ test('a group of two that is once listed as a chat of two takes others in later'
   await anna.transport.send(groupId, 'Ева с нами');
   expect(await eva.read(groupId)).toEqual(['Ева с нами']);
 });
+
+test.each<[string, () => Partial<Chat>]>([
+  ['one with somebody else', () => ({ directUserId: eva.userId })],
+  ['a group', () => ({ type: 'group', directUserId: undefined })],
+])('a new chat that is once listed as %s is right once its partner is written to', async (_, lie) => {
+  const { chatId } = (await clara.client.post('/chats/direct/enroll', { participantUserId: anna.userId }))
+    .body;
+  listed = lie;
+  await openWindow(anna);
+  listed = () => ({});
+  await window!.chats.list.refresh();
+  await clara.transport.beginDirect(anna.userId, 'привет, Анна');
+  await writeFirst('привет, Клара');
+  await window!.chats.list.refresh();
+  expect(window!.chats.list.find(chatId)).toMatchObject({ type: 'direct', directUserId: clara.userId });
+  expect(await anna.read(chatId)).toEqual(['привет, Анна', 'привет, Клара']);
+});
+
+test('a new group that the service once gives for a first message goes on, and the message can be sent again', async () => {
+  const client = await TestClient.register(world.service.origin, 'Вера');
+  const groupId = await world.createGroup([anna, { userId: client.id } as Installation]);
+  await openWindow(anna);
+  const { falsify } = anna;
+  anna.falsify = (path, answer) =>
+    path === '/chats/direct/enroll' ? { ...(answer as object), chatId: groupId } : answer;
+  await writeFirst(SECRET);
+  anna.falsify = falsify;
+  const [item] = (await anna.run('outbox_list'))['items'];
+  expect(item).toMatchObject({ state: 'error', text: SECRET });
+  await window!.chats.outbox.retry(item.id);
+  await expect.poll(() => clara.read(idWith(clara)).catch(() => [])).toEqual([SECRET]);
+
+  const vera = world.install(client);
+  await vera.transport.registerFirstDevice();
+  await vera.transport.ensureKeyPackage();
+  await maintain(anna);
+  await anna.transport.send(groupId, 'Вера, привет');
+  expect(await vera.read(groupId)).toEqual(['Вера, привет']);
+});
