@@ -5,6 +5,7 @@ const INSTALLATION = 'nadri:web-installation-id';
 const KEY = 'nadri:web-push-vapid-public-key';
 const RECEIPT = 'nadri:web-push-registration-receipt';
 const ACCOUNT = 'nadri:web-push-account';
+const RETURNING = 'nadri:web-push-returning';
 const INSTALLATION_ID = /^[A-Za-z0-9][A-Za-z0-9._:-]{7,127}$/;
 
 let ownId: string | undefined;
@@ -54,3 +55,8 @@ export function forgetRegistration(): void {
 export const isLastAccount = (userId: string): boolean => readLocalText(ACCOUNT) === userId;
 
 export const rememberAccount = (userId: string): void => writeLocalText(ACCOUNT, userId);
+
+/** Whether a sign-out that has failed took the account's notifications away. */
+export const isReturning = (): boolean => readLocalText(RETURNING) !== null;
+
+export const setReturning = (is: boolean): void => writeLocalText(RETURNING, is ? 'yes' : null);

@@ -17,6 +17,7 @@ const api = {
   getCurrent: vi.fn(),
   register: vi.fn(),
   remove: vi.fn(),
+  updatePreferences: vi.fn(),
 };
 const client = api as unknown as WebPushClient;
 
@@ -39,6 +40,7 @@ beforeEach(() => {
   browserSubscription.unsubscribe.mockResolvedValue(true);
   api.getCurrent.mockResolvedValue({ subscription: null });
   api.register.mockResolvedValue({ subscription: record });
+  api.updatePreferences.mockResolvedValue({ subscription: record });
   controller = new WebPushController();
   listenDuringTest(() => controller.start());
 });

@@ -11,9 +11,11 @@ import {
   installationId,
   isLastAccount,
   isRegistrationCurrent,
+  isReturning,
   registrationReceipt,
   rememberAccount,
   rememberRegistration,
+  setReturning,
   wasRegistered,
   wasRegisteredWithKey,
 } from './registration-receipt';
@@ -66,8 +68,13 @@ export class WebPushController {
   private isChanging = false;
   /** Rises whenever a result that is still to come may be out of date. */
   private changes = 0;
+  private signOuts = 0;
   /** The account whose sign-out has ended its notifications, and whether that sign-out has failed since. */
-  private unbound: { client: WebPushClient; isStaying: boolean } | null = null;
+  private unbound: {
+    client: WebPushClient;
+    isStaying: boolean;
+    preferences: WebPushPreferences | null;
+  } | null = null;
 
   get installationId(): string {
     return installationId();
@@ -159,12 +166,18 @@ export class WebPushController {
 
   async enable(client: WebPushClient): Promise<void> {
     if (!this.state.getState().supported || this.isChanging) return;
+    const { signOuts } = this;
     await this.perform('Не удалось включить уведомления.', async () => {
       if (Notification.permission === 'default') await Notification.requestPermission();
       if (Notification.permission !== 'granted') return {};
       const { enabled, publicKey } = await client.getConfig();
       if (!enabled || !publicKey) throw new UserError('Web Push временно недоступен на сервере.');
       const browserSubscription = await this.subscribe(publicKey);
+      // The next user of the browser would get this account's notifications.
+      if (signOuts !== this.signOuts) {
+        await unsubscribe(browserSubscription).catch(() => {});
+        return OFF;
+      }
       const { endpoint, keys = {} } = browserSubscription.toJSON();
       const { p256dh, auth } = keys;
       if (!endpoint || !p256dh || !auth)
@@ -173,6 +186,7 @@ export class WebPushController {
         endpoint,
         keys: { p256dh, auth },
       });
+      if (signOuts !== this.signOuts) return OFF;
       await rememberRegistration(publicKey, subscription.id, browserSubscription);
       await this.bind();
       return { subscription, browserSubscribed: true, verification: 'active' };
@@ -205,6 +219,7 @@ export class WebPushController {
         .then((subscription) => subscription && unsubscribe(subscription))
         .catch(() => {});
       forgetRegistration();
+      setReturning(false);
       this.syncBadge(0);
       return OFF;
     });
@@ -217,14 +232,24 @@ export class WebPushController {
   async unbind(client: WebPushClient): Promise<void> {
     if (!this.state.getState().supported) return;
     this.changes += 1;
-    const wasNotified = isPushDeliverable(this.state.getState()) || this.unbound?.client === client;
-    this.unbound = wasNotified ? { client, isStaying: false } : null;
+    this.signOuts += 1;
+    const { subscription: record, verification } = this.state.getState();
+    // A page that was opened offline knows only that it was registered.
+    const isUnknown = verification === 'unchecked' || verification === 'unavailable';
+    const wasNotified =
+      isPushDeliverable(this.state.getState()) || (isUnknown && (wasRegistered() || isReturning()));
+    setReturning(false);
+    if (wasNotified) this.unbound = { client, isStaying: false, preferences: record };
+    else if (this.unbound?.client === client) this.unbound.isStaying = false;
+    else this.unbound = null;
     const subscription = await findSubscription().catch(() => undefined);
     const isRemovedHere =
       subscription === null || (!!subscription && (await unsubscribe(subscription).catch(() => false)));
     if (subscription !== null || wasRegistered()) {
       await client.remove(this.installationId).catch((error) => {
         if (isRemovedHere) return;
+        // The sign-out stops here, and the service may have removed its record all the same.
+        if (this.unbound) this.unbound.isStaying = true;
         console.warn('[push] the registration remains', error);
         throw new UserError(
           'Не удалось безопасно отключить уведомления этой установки. Проверьте соединение и повторите выход.',
@@ -240,21 +265,38 @@ export class WebPushController {
 
   /** For an account whose sign-out has failed: it wants to be notified again. */
   async rebind(client: WebPushClient): Promise<void> {
-    if (this.unbound?.client === client) this.unbound.isStaying = true;
+    if (this.unbound?.client === client) {
+      this.unbound.isStaying = true;
+      // The page may be closed before the connection is back.
+      setReturning(true);
+    }
     await this.retryRebind(client);
   }
 
   /** Once the connection is back. A sign-out may still be under way. */
   async retryRebind(client: WebPushClient): Promise<void> {
-    if (this.unbound?.client !== client || !this.unbound.isStaying) return;
+    const { unbound } = this;
+    if (unbound ? unbound.client !== client || !unbound.isStaying : !isReturning()) return;
     await this.enable(client);
-    if (isPushDeliverable(this.state.getState())) this.unbound = null;
+    if (!isPushDeliverable(this.state.getState())) return;
+    this.unbound = null;
+    setReturning(false);
+    const preferences = unbound?.preferences;
+    if (!preferences) return;
+    const { messagesEnabled, callsEnabled, systemEventsEnabled, messagePreviewEnabled } = preferences;
+    await this.updatePreferences(client, {
+      messagesEnabled,
+      callsEnabled,
+      systemEventsEnabled,
+      messagePreviewEnabled,
+    });
   }
 
   /** Drops what another account has left, when its session ended without a sign-out. */
   async enterAccount(userId: string): Promise<void> {
     if (!this.state.getState().supported || isLastAccount(userId)) return;
     await this.forgetNotifications();
+    setReturning(false);
     rememberAccount(userId);
   }
 

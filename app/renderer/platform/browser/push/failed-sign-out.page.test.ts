@@ -1,0 +1,143 @@
+import type { WebPushClient } from '@nadri/api-client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { listenDuringTest } from '../../../testing/listen-during-test';
+import { WebPushController } from './web-push-controller';
+
+const browserSubscription = {
+  options: {},
+  toJSON: () => ({ endpoint: 'https://push.example/1', keys: { p256dh: 'p', auth: 'a' } }),
+  unsubscribe: async () => {
+    if (!browser.canUnsubscribe) throw new Error('The push service is away');
+    browser.subscription = null;
+    return true;
+  },
+};
+const browser = {
+  subscription: null as object | null,
+  canUnsubscribe: true,
+  /** The browser subscribes once this has resolved. */
+  subscribing: Promise.resolve(),
+};
+const service = { record: null as object | null, isOnline: true, losesAnswers: false };
+
+const answer = async <Answer>(work: () => Answer): Promise<Answer> => {
+  if (!service.isOnline) throw new Error('offline');
+  const result = work();
+  if (service.losesAnswers) throw new Error('offline');
+  return result;
+};
+const change = (changes: object) => {
+  service.record = { ...service.record, ...changes };
+  return { subscription: service.record };
+};
+const client = {
+  getConfig: () => answer(() => ({ enabled: true, publicKey: 'key' })),
+  getCurrent: () => answer(() => ({ subscription: service.record })),
+  register: () =>
+    answer(() => change(service.record ?? { id: 'record', enabled: true, messagesEnabled: true })),
+  remove: () =>
+    answer(() => {
+      service.record = null;
+    }),
+  updatePreferences: (_: string, changes: object) => answer(() => change(changes)),
+} as unknown as WebPushClient;
+
+let controller: WebPushController;
+
+const openPage = () => {
+  controller = new WebPushController();
+  listenDuringTest(() => controller.start());
+};
+const isNotified = () => !!service.record && !!browser.subscription;
+
+beforeEach(async () => {
+  localStorage.clear();
+  Object.assign(browser, { subscription: null, canUnsubscribe: true, subscribing: Promise.resolve() });
+  Object.assign(service, { record: null, isOnline: true, losesAnswers: false });
+  vi.stubGlobal('isSecureContext', true);
+  vi.stubGlobal('Notification', { permission: 'granted' });
+  vi.stubGlobal('PushManager', {});
+  const pushManager = {
+    getSubscription: async () => browser.subscription,
+    subscribe: async () => {
+      await browser.subscribing;
+      browser.subscription = browserSubscription;
+      return browserSubscription;
+    },
+  };
+  const workers = Object.assign(new EventTarget(), {
+    getRegistration: async () => ({ active: {}, pushManager, getNotifications: async () => [] }),
+  });
+  Object.defineProperty(navigator, 'serviceWorker', { value: workers, configurable: true });
+  const locks = { request: async (_: string, work: () => unknown) => work() };
+  Object.defineProperty(navigator, 'locks', { value: locks, configurable: true });
+  openPage();
+  await controller.enable(client);
+  await controller.updatePreferences(client, { messagesEnabled: false });
+  expect(isNotified()).toBe(true);
+});
+afterEach(() => vi.unstubAllGlobals());
+
+it.each<[string, () => Promise<unknown>]>([
+  [
+    'without a connection',
+    async () => {
+      service.isOnline = false;
+      await controller.unbind(client);
+      await controller.rebind(client);
+    },
+  ],
+  [
+    'in a page that was opened without a connection',
+    async () => {
+      service.isOnline = false;
+      openPage();
+      await controller.refreshRegistered(client);
+      await controller.unbind(client);
+      await controller.rebind(client);
+    },
+  ],
+  [
+    'before the page is loaded again',
+    async () => {
+      service.isOnline = false;
+      await controller.unbind(client);
+      await controller.rebind(client);
+      openPage();
+    },
+  ],
+  [
+    'because it is unknown whether notifications have ended',
+    async () => {
+      service.losesAnswers = true;
+      browser.canUnsubscribe = false;
+      await expect(controller.unbind(client)).rejects.toThrow('Не удалось безопасно отключить');
+      browser.canUnsubscribe = true;
+    },
+  ],
+])('notifies again after a sign-out has failed %s', async (_, failToSignOut) => {
+  await failToSignOut();
+  Object.assign(service, { isOnline: true, losesAnswers: false });
+  await controller.retryRebind(client);
+  expect(isNotified()).toBe(true);
+});
+
+it('keeps what the user wants to hear of', async () => {
+  await controller.unbind(client);
+  await controller.rebind(client);
+  expect(service.record).toMatchObject({ messagesEnabled: false });
+});
+
+it('leaves no notifications to the next user when the second attempt comes while they return', async () => {
+  service.isOnline = false;
+  await controller.unbind(client);
+  await controller.rebind(client);
+  service.isOnline = true;
+  let subscribe = () => {};
+  browser.subscribing = new Promise((resolve) => (subscribe = resolve));
+  const returning = controller.retryRebind(client);
+  await controller.unbind(client);
+  subscribe();
+  await returning;
+  expect(isNotified()).toBe(false);
+});
