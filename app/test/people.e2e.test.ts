@@ -153,4 +153,9 @@ it('takes the words typed after a first message into the new chat, and follows w
   await button(page, 'Отправить запрос').waitFor();
   await people.boris('POST', `/contacts/${people.ids.anna}`);
   await field.waitFor();
+  await people.boris('DELETE', `/contacts/${people.ids.anna}`);
+  const file = { name: 'План.txt', mimeType: 'text/plain', buffer: Buffer.from('В субботу') };
+  await page.locator('input[type=file]').first().setInputFiles(file);
+  await page.getByRole('dialog').getByRole('button', { name: 'Отправить', exact: true }).click();
+  await button(page, 'Отправить запрос').waitFor();
 });

@@ -1,4 +1,5 @@
 import type { User } from '@nadri/api-client';
+import { sendFailureCode } from '@nadri/shared/chat/send-failure';
 import { AccountCalls } from '../calls/account-calls';
 import type { OutboxState } from '../chats/composer/outbox';
 import { type AccountChats, openChats } from '../chats/open-chats';
@@ -117,10 +118,16 @@ export function openAccount(
           if (deviceTrusted && !before.deviceTrusted) listener();
         }),
     });
+  // Files and voice notes are in no outbox.
+  const sendAttachments: ProtectedChats['sendAttachments'] = (...message) =>
+    protectedChats.sendAttachments(...message).catch((error) => {
+      if (sendFailureCode(error) === 'SEND_FORBIDDEN') relationships.refreshShown();
+      throw error;
+    });
   const chats = openChats({
     user,
     services,
-    protectedChats,
+    protectedChats: { ...protectedChats, sendAttachments },
     platform,
     realtime,
     baseUrl,
