@@ -12,6 +12,7 @@ import { PEOPLE } from '@nadri/local-service/demonstration/conversations';
 import { addCrowd, giveRole, joinAll } from '@nadri/local-service/demonstration/crowd';
 import { DEMONSTRATION_PASSWORD, signUp } from '@nadri/local-service/demonstration/players';
 import { Installation, keepRecoverySet, logIn } from '../test/support/application';
+import { onPageRequest } from './page-requests';
 
 const MEMBERS = 5000;
 const CHANNELS = 200;
@@ -97,20 +98,16 @@ const printTimes = () => {
 /** What the page asks of the service while somebody writes without a pause, beyond what it asks all the time. */
 const listen = async (chatId?: string) => {
   const requests: { path: string; time: number }[] = [];
-  const note = (request: { url(): string; method(): string }) => {
-    const { origin, pathname } = new URL(request.url());
-    if (origin !== service.origin || request.method() === 'OPTIONS') return;
-    const path = `${request.method()} ${pathname.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, '*')}`;
-    requests.push({ path, time: performance.now() });
-  };
   await setTimeout(SETTLING_MS);
-  page.on('request', note);
+  const stop = await onPageRequest(page, service.origin, ({ method, path }) => {
+    if (method !== 'OPTIONS') requests.push({ path: `${method} ${path}`, time: performance.now() });
+  });
   for (const end = performance.now() + LISTENING_MS; performance.now() < end; ) {
     const message = { text: 'Привет всем', clientMessageId: randomUUID() };
     if (chatId) await people.boris('POST', `/chats/${chatId}/messages`, message);
     await setTimeout(PAUSE_MS);
   }
-  page.off('request', note);
+  await stop();
   return requests;
 };
 const printRequests = async (what: string, chatId: string | undefined) => {

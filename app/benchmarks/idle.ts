@@ -6,6 +6,7 @@ import { TestClient } from '@nadri/local-service/testing/client';
 import { World } from '../test/protected-chats/world';
 import { RunningDevice } from '../test/running-devices/running-device';
 import { keepRecoverySet } from '../test/support/application';
+import { onPageRequest } from './page-requests';
 import { processorTimes } from './processor-times';
 
 /** In this time, everything that an idle application does by the clock has its turn. */
@@ -41,20 +42,16 @@ async function measure(chatCount: number): Promise<void> {
   await anna.restart();
   const { page } = anna.application;
   await keepRecoverySet(page);
-  const devTools = await page.context().newCDPSession(page);
-  await devTools.send('Network.enable');
   const requests = new Map<string, number>();
   let preflights = 0;
   let lastChatRequestAt = Date.now();
-  devTools.on('Network.requestWillBeSent', ({ request }) => {
-    const { origin, pathname } = new URL(request.url);
-    if (origin !== world.service.origin) return;
-    if (request.method === 'OPTIONS') {
+  await onPageRequest(page, world.service.origin, ({ method, path }) => {
+    if (method === 'OPTIONS') {
       preflights++;
       return;
     }
-    if (/^\/chats\/[^/]+$/.test(pathname)) lastChatRequestAt = Date.now();
-    const name = `${request.method} ${pathname.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, ':id')}`;
+    if (path === '/chats/*') lastChatRequestAt = Date.now();
+    const name = `${method} ${path}`;
     requests.set(name, (requests.get(name) ?? 0) + 1);
   });
   // After a start it looks once through all chats.
