@@ -327,13 +327,10 @@ test('a group of two that is once listed as a chat of two takes others in later'
   expect(await eva.read(groupId)).toEqual(['Ева с нами']);
 });
 
-test.each<[string, () => Partial<Chat>]>([
-  ['one with somebody else', () => ({ directUserId: eva.userId })],
-  ['a group', () => ({ type: 'group', directUserId: undefined })],
-])('a new chat that is once listed as %s is right once its partner is written to', async (_, lie) => {
+test('a new chat that is once listed as a group is shown as it is once its partner is written to', async () => {
   const { chatId } = (await clara.client.post('/chats/direct/enroll', { participantUserId: anna.userId }))
     .body;
-  listed = lie;
+  listed = () => ({ type: 'group', directUserId: undefined });
   await openWindow(anna);
   listed = () => ({});
   await window!.chats.list.refresh();
@@ -364,4 +361,28 @@ test('a new group that the service once gives for a first message goes on, and t
   await maintain(anna);
   await anna.transport.send(groupId, 'Вера, привет');
   expect(await vera.read(groupId)).toEqual(['Вера, привет']);
+});
+
+test('what waits for somebody goes to nobody else to whom the service gives the chat', async () => {
+  const { chatId } = (await eva.client.post('/chats/direct/enroll', { participantUserId: anna.userId })).body;
+  await openWindow(anna);
+  const { falsify } = anna;
+  anna.falsify = (path, answer) => {
+    if (path.includes(chatId)) throw new TypeError('fetch failed');
+    return answer;
+  };
+  await window!.write(chatId, SECRET);
+  await isOver(anna);
+
+  const { database } = world.service.service;
+  database.run('DELETE FROM chatMembers WHERE chatId = ? AND userId = ?', chatId, eva.userId);
+  chats().addMember(chatId, clara.userId, 'member');
+  anna.falsify = (path, answer) =>
+    path === '/chats/direct/enroll' ? { ...(answer as object), chatId } : answer;
+  await writeFirst('привет, Клара');
+  anna.falsify = falsify;
+  const [item] = (await anna.run('outbox_list'))['items'];
+  await window!.chats.outbox.retry(item.id);
+  await isOver(anna);
+  expect(await clara.read(chatId).catch(() => [])).not.toContain(SECRET);
 });

@@ -74,9 +74,9 @@ export class Enrollment {
       registration,
     ]);
     const { chatId, cryptoMode } = enrollment;
+    const partner = (await this.link.partnerOf(chatId)) ?? participantUserId;
+    if (partner !== participantUserId) throw new Error('SECURITY_CHAT_ROSTER');
     if (cryptoMode === 'legacy_plain') {
-      const partnerId = (await this.link.partnerOf(chatId)) ?? participantUserId;
-      if (partnerId !== participantUserId) throw new Error('SECURITY_CHAT_ROSTER');
       // The user has compared codes, or has a protected chat with them: nobody else is to read what they write there.
       const { revision } = await this.log.rosters.contactView(participantUserId);
       const { doubles } = await this.link.store.chat_partners({ told: { [chatId]: participantUserId } });
@@ -119,7 +119,8 @@ export class Enrollment {
     // Whoever has no device yet is in no roster.
     const isOther = type === 'group' || listed.some(({ userId }) => !known.includes(userId));
     if (isOther) throw new Error('SECURITY_CHAT_ROSTER');
-    const participants = await rosters.chatRosters(chatId, partnerId);
+    const participants = await rosters.chatRosters(chatId);
+    if (participants.some(({ userId }) => !known.includes(userId))) throw new Error('SECURITY_CHAT_ROSTER');
     if (!(await groups.localCheckpoint(chatId)).groupId) return;
     // The service can hide the members of a group.
     for (const roster of participants) await rosters.checkRoster(roster);

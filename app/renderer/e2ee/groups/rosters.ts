@@ -218,13 +218,12 @@ export class Rosters {
     return this.link.store.contact_view({ targetUserId });
   }
 
-  /** `chosenId` is whom the user is writing to first: that counts more than whom the service has named before. */
-  async chatRosters(chatId: string, chosenId?: string): Promise<ChatRoster[]> {
+  async chatRosters(chatId: string): Promise<ChatRoster[]> {
     // The service names the chats of welcomes and backups: others must not get into the group of the own devices that way.
     if (chatId === this.groups.selfChatId) throw new Error('SECURITY_CHAT_ROSTER');
     const rosters = await this.link.request<ChatRoster[]>('GET', `${chatPath(chatId)}/rosters`);
     const others = rosters.map(({ userId }) => userId).filter((userId) => userId !== this.link.userId);
-    const partnerId = chosenId ?? (await this.link.partnerOf(chatId, others));
+    const partnerId = await this.link.partnerOf(chatId, others);
     if (!partnerId) return rosters;
     const known = [this.link.userId, partnerId];
     // Its devices would be let in, and nothing on the screen would show that somebody else reads or writes there.
