@@ -38,7 +38,7 @@ async function signIn(
 }
 
 beforeAll(async () => {
-  service = await startLocalService({ dataFolder, port: 0 });
+  service = await startLocalService({ dataFolder, port: 0, faults: true });
   const people = await signUp(service, { anna: PEOPLE.anna, boris: PEOPLE.boris });
   await people.anna('POST', `/contacts/${people.ids.boris}`);
   await people.boris('POST', `/contacts/${people.ids.anna}`);
@@ -163,18 +163,25 @@ it.each([
 );
 
 it('sends files although Nadri is closed at once, or says after the next start that they are lost', async () => {
+  const send = async (name: string, caption: string) => {
+    const chooser = anna.waitForEvent('filechooser');
+    await anna.getByRole('button', { name: 'Прикрепить файлы' }).click();
+    await (await chooser).setFiles([{ name, mimeType: 'text/plain', buffer: Buffer.from('Итого: 100') }]);
+    const dialog = anna.getByRole('dialog');
+    await dialog.getByRole('textbox').fill(caption);
+    await dialog.getByRole('button', { name: 'Отправить' }).click();
+  };
+  service.faults!.add({ path: '/attachments', delayMs: 60_000 });
+  await openChat(anna, 'Поход');
+  await send('Маршрут.txt', 'Идём так');
   await openChat(anna, 'Борис Громов');
-  const chooser = anna.waitForEvent('filechooser');
-  await anna.getByRole('button', { name: 'Прикрепить файлы' }).click();
-  const file = { name: 'Смета.txt', mimeType: 'text/plain', buffer: Buffer.from('Итого: 100') };
-  await (await chooser).setFiles([file]);
-  const dialog = anna.getByRole('dialog');
-  await dialog.getByRole('textbox').fill('Вот смета');
-  await dialog.getByRole('button', { name: 'Отправить' }).click();
+  await send('Смета.txt', 'Вот смета');
   await application.quit();
+  service.faults!.clear();
 
   anna = (await start(installations[0])).page;
   await openChat(anna, 'Борис Громов');
+  await anna.getByText('Не отправлено в чат «Поход»').waitFor();
   const written = () => anna.getByPlaceholder('Введите сообщение').inputValue();
   const isShown = (text: string) => anna.locator('main').getByText(text).first().isVisible();
   const end = async () => {

@@ -18,7 +18,6 @@ import { ChatEvents } from './chat-events';
 import { ChatHistoryCache } from './chat-history-cache';
 import type { Chats } from './chats';
 import type { AttachmentUploads } from './composer/attachment-batch';
-import type { Composers } from './composer/composers';
 import { mergeOutboxIntoMessages } from './composer/merge-outbox';
 import { Writing } from './composer/writing';
 import { AccountConversation } from './conversation/account-conversation';
@@ -60,7 +59,6 @@ export interface ChatsSurroundings {
 export interface AccountChats extends Chats, AccountPart {
   readonly list: AccountChatList;
   conversation(chatId: string): AccountConversation;
-  readonly composers: Pick<Composers, 'state'>;
   /** The chat whose messages the user sees at this moment; null for none. */
   setVisibleChat(chatId: string | null): void;
   isVisible(chatId: string): boolean;
@@ -154,6 +152,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     locks: navigator.locks,
     isTyping: isTypingText,
     messages: (chatId) => conversations.get(chatId),
+    newestMessages: async (chatId) => readMessagePage((await messagesApi.getMessages(chatId)).messages),
     refreshChat: conversationServices.refreshChat,
     partnerOf: (chatId) => list.partnerOf(chatId),
     notePartner: (chatId, partnerId) => {

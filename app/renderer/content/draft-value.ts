@@ -22,7 +22,7 @@ export interface DraftServerState extends DraftState<DraftValue> {
 
 /** Files that are being sent, whose names the device keeps for the case that they are lost. */
 export interface UnsentFiles {
-  /** In a plain chat an id of their own. */
+  /** In a plain chat the id that the client gives it. */
   messageId: string;
   names: readonly string[];
   isProtected: boolean;

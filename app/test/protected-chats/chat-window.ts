@@ -80,7 +80,7 @@ export class ChatWindow {
       signals: pageSignals,
       runtime,
       selfGroup: () => new SelfGroupTransport(runtime, userId, baseUrl, transportServices),
-      uploads: { enqueue: () => {}, cancelAll: (chatId) => this.cancelledUploads.push(chatId) },
+      uploads: { enqueue: () => '', cancelAll: (chatId) => this.cancelledUploads.push(chatId) },
       uploadPart: async () => '',
       plainHistoryPurged: () => {},
     });

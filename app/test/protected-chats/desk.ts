@@ -71,9 +71,10 @@ export class Desk {
           return () => this.listeners.delete(listener);
         },
       },
-      uploads: { enqueue: () => {} },
+      uploads: { enqueue: () => '' },
       uploadPart: async () => '',
       messages: () => noMessages,
+      newestMessages: async () => [],
       refreshChat: () => {},
       partnerOf: () => undefined,
       notePartner: () => {},

@@ -122,6 +122,7 @@ export class AttachmentUploadQueue {
 
   constructor(private readonly services: QueueServices) {}
 
+  /** Returns the job's id. */
   enqueue(request: AttachmentUploadRequest): string {
     const id = crypto.randomUUID();
     const files = request.files.map(({ file, displayMode }, index): FileWork => {
@@ -368,7 +369,7 @@ export class AttachmentUploadQueue {
   }
 }
 
-const clientMessageIdOf = (jobId: string): string => `desktop-attachments-${jobId}`;
+export const clientMessageIdOf = (jobId: string): string => `desktop-attachments-${jobId}`;
 
 function viewOf(job: Job): AttachmentUploadJob {
   if (job.view) return job.view;

@@ -4,6 +4,7 @@ import {
   exceedsAttachmentSizeLimit,
 } from '@nadri/shared/attachments/upload-limits';
 import { E2EE_ATTACHMENT_LIMIT, E2EE_ATTACHMENT_LIMIT_MESSAGE } from '@nadri/shared/e2ee/attachment-envelope';
+import { clientMessageIdOf } from '../../attachments/uploads/attachment-upload-queue';
 import { fixFileType, isMediaType } from '../../content/media-files';
 import { alreadySentText, chatNotReadyText, draftConflictText } from '../../core/user-error-message';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
@@ -37,7 +38,8 @@ export interface AttachmentUpload {
 
 /** Uploads the files of plain chats and then sends their messages, independently of the open chat. */
 export interface AttachmentUploads {
-  enqueue(upload: AttachmentUpload): unknown;
+  /** Returns the job's id. */
+  enqueue(upload: AttachmentUpload): string;
 }
 
 export interface AttachmentServices {
@@ -133,10 +135,8 @@ export class AttachmentSender {
   private handOver({ caption, reply, store, cancelled }: AttachmentMessage, files: FileToSend[]): void {
     const { chatId, underWay } = this;
     const { local, mutationId } = store.entry(chatId);
-    const messageId = crypto.randomUUID();
-    underWay.begin(store, { messageId, names: namesOf(files), isProtected: false });
     const preparing = local ? store.prepareSend(chatId, mutationId).catch(() => undefined) : undefined;
-    this.services.uploads.enqueue({
+    const jobId = this.services.uploads.enqueue({
       chatId,
       senderId: this.services.userId,
       caption: caption.text,
@@ -157,6 +157,8 @@ export class AttachmentSender {
       onSent: () => underWay.end(messageId),
       onDraftSent: (version) => void store.releaseToOutbox(chatId, mutationId, version),
     });
+    const messageId = clientMessageIdOf(jobId);
+    underWay.begin(store, { messageId, names: namesOf(files), isProtected: false });
   }
 
   private async sendProtected(message: AttachmentMessage, items: FileToSend[]): Promise<void> {

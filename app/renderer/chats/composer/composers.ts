@@ -17,12 +17,16 @@ const hasUnsaved = (state: ComposerState): boolean =>
 
 /** The account's composers: one for each chat or person, kept for as long as the account is signed in. */
 export class Composers {
-  readonly state = createStore(() => ({ hasUnsaved: false }));
+  readonly state = createStore(() => ({
+    hasUnsaved: false,
+    /** The chats whose files were lost with an earlier page. */
+    chatsWithLostFiles: [] as readonly string[],
+  }));
   private readonly composers = new Map<string, MessageComposer>();
 
   constructor(
     private readonly services: ComposerServices,
-    private readonly drafts: Pick<Drafts, 'moveToChat'>,
+    private readonly drafts: Pick<Drafts, 'moveToChat' | 'chatsWithFiles'>,
   ) {}
 
   composer(target: ComposerTarget): MessageComposer {
@@ -32,9 +36,12 @@ export class Composers {
     const composer = new MessageComposer(target, this.services, () => this.takePredecessor(target));
     this.composers.set(key, composer);
     composer.state.subscribe(() => {
-      const { composers } = this;
+      const states = [...this.composers].map(([key, { state }]) => [key, state.getState()] as const);
+      const lost = states.flatMap(([key, { lostFiles }]) => (lostFiles.length > 0 ? [key] : []));
+      const { chatsWithLostFiles: known } = this.state.getState();
       this.state.setState({
-        hasUnsaved: [...composers.values()].some(({ state }) => hasUnsaved(state.getState())),
+        hasUnsaved: states.some(([, state]) => hasUnsaved(state)),
+        chatsWithLostFiles: String(known) === String(lost) ? known : lost,
       });
     });
     if (target.chatId) void this.takeOver(target.chatId).catch(warn);
@@ -95,7 +102,12 @@ export class Composers {
   /** Whether files, voice notes or an edit of the chat are not sent yet. */
   isSending(chatId: string): boolean {
     const state = this.composers.get(chatId)?.state.getState();
-    return !!state && (state.sending || state.filesUnderWay > 0);
+    return !!state && (state.sending || state.filesUnderWay > 0 || state.voiceNotes.length > 0);
+  }
+
+  /** Looks what became of files that an earlier page was sending, also in chats that nobody opens. */
+  lookAtFiles(): void {
+    for (const [chatId, store] of this.drafts.chatsWithFiles()) this.composer({ chatId }).lookAtFiles(store);
   }
 
   messageDeleted(chatId: string, messageId: string): void {

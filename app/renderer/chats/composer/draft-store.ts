@@ -292,6 +292,13 @@ export abstract class DraftStore {
     this.scheduleIfDirty(chatId);
   }
 
+  /** Puts back what was not sent, below what is written there. */
+  putBack(chatId: string, value: DraftValue): void {
+    const written = this.value(chatId);
+    this.edit(chatId, written.text ? withTextBelow(written, value) : value);
+    this.listener.changed(chatId);
+  }
+
   noteFiles(chatId: string, files: UnsentFiles): void {
     this.setFiles(chatId, (others) => [...others, files], files.messageId);
   }
@@ -300,11 +307,14 @@ export abstract class DraftStore {
     this.setFiles(chatId, (others) => others, messageId);
   }
 
-  /** As the device has them now: another page may have sent them meanwhile. */
-  async readFiles(chatId: string): Promise<readonly UnsentFiles[]> {
+  chatsWithFiles(): string[] {
+    return [...this.entries].flatMap(([chatId, { unsentFiles }]) => (unsentFiles?.length ? [chatId] : []));
+  }
+
+  /** Another page may have sent them meanwhile. */
+  async forgetSentElsewhere(chatId: string, messageId: string): Promise<void> {
     const { unsentFiles = [] } = (await this.readStored(chatId)) ?? {};
-    this.entry(chatId).unsentFiles = unsentFiles;
-    return unsentFiles;
+    if (!unsentFiles.some((files) => files.messageId === messageId)) this.forgetFiles(chatId, messageId);
   }
 
   private setFiles(
@@ -315,7 +325,9 @@ export abstract class DraftStore {
     if (this.isClosed(chatId)) return;
     const entry = this.entry(chatId);
     entry.unsentFiles = change((entry.unsentFiles ?? []).filter((files) => files.messageId !== messageId));
-    void this.persist(chatId);
+    void this.persist(chatId).then(() => {
+      if (entry.unsentFiles?.length === 0) delete entry.unsentFiles;
+    });
   }
 
   // Start and end
@@ -354,6 +366,12 @@ export abstract class DraftStore {
     this.isDisposed = true;
     this.pause();
   }
+}
+
+export function withTextBelow(written: DraftValue, { text, mentions }: DraftValue): DraftValue {
+  const above = `${written.text}\n\n`;
+  const moved = mentions.map((mention) => ({ ...mention, start: mention.start + above.length }));
+  return { ...written, text: above + text, mentions: [...written.mentions, ...moved] };
 }
 
 /** For what is read from the device: an earlier run may have brought it to the service without hearing back. */

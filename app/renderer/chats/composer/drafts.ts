@@ -7,7 +7,7 @@ import type { PageSignals } from '../../core/page-signals';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
 import { SingleRuns } from '../../core/single-run';
-import { type DraftListener, type DraftStore, isPersonKey } from './draft-store';
+import { type DraftListener, type DraftStore, isPersonKey, withTextBelow } from './draft-store';
 import { type LegacyDraftServices, LegacyDraftStore } from './legacy-draft-store';
 import { type SecureDraftServices, SecureDraftStore } from './secure-draft-store';
 
@@ -139,6 +139,13 @@ export class Drafts implements AccountPart {
     return this.store(key) ?? this.secureStore;
   }
 
+  /** The chats in which files are being sent, or were when an earlier page ended. */
+  chatsWithFiles(): [chatId: string, DraftStore][] {
+    return [this.legacyStore, this.secureStore].flatMap((store) =>
+      store.chatsWithFiles().map((chatId): [string, DraftStore] => [chatId, store]),
+    );
+  }
+
   follow(key: string, follower: DraftFollower): void {
     this.followers.set(key, follower);
     this.storeOf.delete(key);
@@ -244,10 +251,4 @@ export class Drafts implements AccountPart {
     this.store(key)?.edit(key, value);
     this.followers.get(key)?.draftChanged();
   }
-}
-
-export function withTextBelow(written: DraftValue, { text, mentions }: DraftValue): DraftValue {
-  const above = `${written.text}\n\n`;
-  const moved = mentions.map((mention) => ({ ...mention, start: mention.start + above.length }));
-  return { ...written, text: above + text, mentions: [...written.mentions, ...moved] };
 }

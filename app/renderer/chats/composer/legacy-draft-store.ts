@@ -72,7 +72,9 @@ export class LegacyDraftStore extends DraftStore {
     if (this.isClosed(chatId)) return;
     const entry = this.entry(chatId);
     try {
-      this.services.storage.setItem(this.key(chatId), JSON.stringify(entry));
+      // Another tab may be sending files of which this one knows nothing.
+      const { unsentFiles = this.load(chatId)?.unsentFiles } = entry;
+      this.services.storage.setItem(this.key(chatId), JSON.stringify({ ...entry, unsentFiles }));
       this.stored.set(chatId, entry.mutationId);
       this.hasStorageFailed = false;
     } catch {

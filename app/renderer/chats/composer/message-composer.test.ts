@@ -471,6 +471,7 @@ test.each([
   ['while they are uploaded', SAFE, ['stored'], [], ''],
   ['when they are out', SAFE, ['stored', 'sent'], [], ''],
   ['before they are uploaded', PLAIN, [], ['а.pdf', 'б.pdf'], 'три договора'],
+  ['before it hears that they are out', PLAIN, ['stored', 'sent'], [], ''],
 ])('files whose application is closed %s are not lost without a word', async (_, chat, steps, lost, text) => {
   const ids: string[] = [];
   const protectedChats: Partial<ProtectedChats> = {
@@ -486,6 +487,13 @@ test.each([
   before.composer(chat).addFiles([picture('а.pdf'), picture('б.pdf')]);
   void before.composer(chat).sendAttachments(true);
   await pause(20);
+  if (chat === PLAIN && steps.length > 0) {
+    const draftVersion = before.uploads[0]!.prepareDraft();
+    await pause(20);
+    const options = { clientMessageId: 'desktop-attachments-1', draftVersion: await draftVersion };
+    void service.sendMessage(chat, 'три договора', options);
+    await pause(20);
+  }
 
   const after = await open({ disk: before.kill(), protectedChats });
   const composer = after.composer(chat);
@@ -509,8 +517,8 @@ test.each([
   expect(later.composer(chat).state.getState().lostFiles).toEqual([]);
 });
 
-test('the caption of files that are still uploaded after a restart comes back when they are cancelled', async () => {
-  const ids: string[] = [];
+test('files that are still uploaded after a restart are last words, and their caption comes back when they are cancelled', async () => {
+  let ids: string[] = [];
   const protectedChats: Partial<ProtectedChats> = {
     sendAttachments: (...[, , , details]) => {
       ids.push(details!.messageId!);
@@ -518,7 +526,10 @@ test('the caption of files that are still uploaded after a restart comes back wh
     },
     unsentMessages: async () => ids,
     localHistory: async () => [],
-    cancelPending: async () => 'cancelled',
+    cancelPending: async () => {
+      ids = [];
+      return 'cancelled';
+    },
   };
   const before = await open({ protectedChats });
   before.write(SAFE, 'три договора');
@@ -527,10 +538,49 @@ test('the caption of files that are still uploaded after a restart comes back wh
   await pause(20);
   const after = await open({ disk: before.kill(), protectedChats });
   await pause();
+  const allSent = vi.fn();
+  void after.writing.allSent([SAFE]).then(allSent);
+  await pause();
+  expect(allSent).not.toHaveBeenCalled();
   after.write(SAFE, 'дальше');
+  await pause(20);
+  const { disk } = after;
+  const asBefore = structuredClone(disk.store.drafts);
   await after.composer(SAFE).cancelPendingSend();
   await pause();
+  expect(allSent).toHaveBeenCalled();
   expect(after.text(SAFE)).toBe('дальше\n\nтри договора');
+
+  // Closed before it had heard of the cancellation.
+  after.kill();
+  Object.assign(disk.store.drafts, asBefore);
+  const later = await open({ disk, protectedChats });
+  await pause();
+  expect(later.composer(SAFE).state.getState()).toMatchObject({
+    text: 'дальше\n\nтри договора',
+    lostFiles: ['а.pdf'],
+  });
+});
+
+test('a voice note that waits for another one is a last word, too, and is not lost without a word', async () => {
+  const { calls, call } = held<string>();
+  const protectedChats = {
+    sendAttachments: call as unknown as ProtectedChats['sendAttachments'],
+    unsentMessages: async () => [],
+  };
+  const before = await open({ protectedChats });
+  const note = { file: picture('голос.ogg'), duration: 1, waveform: [1] };
+  for (let count = 0; count < 3; count += 1) before.composer(SAFE).sendVoiceNote(note);
+  const allSent = vi.fn();
+  void before.writing.allSent([SAFE]).then(allSent);
+  await pause();
+  calls[0]!.resolve('');
+  await pause();
+  expect([calls.length, allSent.mock.calls.length]).toEqual([2, 0]);
+  const after = await open({ protectedChats, disk: before.kill() });
+  await pause();
+  const lost = ['голосовое сообщение', 'голосовое сообщение'];
+  expect(after.composer(SAFE).state.getState().lostFiles).toEqual(lost);
 });
 
 test('whoever leaves chats knows when their texts and files are sent', async () => {
@@ -562,6 +612,24 @@ test('files that one tab of a browser still sends are not called lost in another
   first.uploads[0]!.onSent();
   await pause();
   expect(second.composer(PLAIN).state.getState().lostFiles).toEqual([]);
+});
+
+test.each([PLAIN, SAFE])('another open tab does not forget which files were being sent: %s', async (chat) => {
+  const protectedChats: Partial<ProtectedChats> = {
+    sendAttachments: () => new Promise(() => {}),
+    unsentMessages: async () => [],
+  };
+  const first = await open({ protectedChats });
+  const second = await open({ protectedChats, disk: first.disk });
+  first.composer(chat).addFiles([picture('фильм.mkv')]);
+  void first.composer(chat).sendAttachments(true);
+  await pause();
+  second.write(chat, 'что-то ещё');
+  await pause();
+  first.kill();
+  const after = await open({ protectedChats, disk: second.kill() });
+  await pause();
+  expect(after.composer(chat).state.getState().lostFiles).toEqual(['фильм.mkv']);
 });
 
 test('files of a plain chat are handed over at once, and the caption is kept until they are sent', async () => {

@@ -23,8 +23,8 @@ import {
   emptyComposer,
   type VoiceNote,
 } from './composer';
-import type { DraftStore } from './draft-store';
-import { type ChatModes, type DraftFollower, type Drafts, personKey, withTextBelow } from './drafts';
+import { type DraftStore, withTextBelow } from './draft-store';
+import { type ChatModes, type DraftFollower, type Drafts, personKey } from './drafts';
 import { type EditableMessages, type EditServices, editMessage } from './edit-message';
 import { FilesUnderWay, type FilesUnderWayServices } from './files-under-way';
 import type { SeenMessage } from './outbox-delivery-queue';
@@ -210,6 +210,11 @@ export class MessageComposer implements Composer, DraftFollower {
     const written = value.text ? writtenOf(value) : { ...NOTHING_WRITTEN };
     if (edit) edit.written = written;
     else this.state.setState(written);
+  }
+
+  /** Looks what became of files that an earlier page was sending. */
+  lookAtFiles(store: DraftStore): void {
+    this.files.look(store);
   }
 
   keepReturned(value: DraftValue): boolean {
@@ -628,10 +633,7 @@ export class MessageComposer implements Composer, DraftFollower {
     try {
       const outcome = await this.cancelSend(chatId);
       const store = this.services.drafts.store(chatId);
-      if (store && outcome === 'cancelled') {
-        this.files.cancelled(store);
-        this.draftChanged();
-      }
+      if (store && outcome === 'cancelled') this.files.cancelled(store);
       const composerError = outcome === 'accepted' ? alreadySentText : null;
       this.state.setState({ composerError, attachmentError: null });
       if (outcome === 'accepted') await this.putAwaySentFiles();

@@ -1,4 +1,4 @@
-import { ApiError, type ChatsClient } from '@nadri/api-client';
+import { ApiError, type ChatCryptoMode, type ChatsClient } from '@nadri/api-client';
 import { usesMultipartUpload } from '@nadri/shared/attachments/upload-limits';
 import { chatNotReadyText, userErrorMessage } from '../../core/user-error-message';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
@@ -47,7 +47,10 @@ export class UnsentVoiceNotes {
 
   /** A repeated try has the same id, so it never makes a second message. */
   send(note: VoiceNote, reply?: { messageId: string; quote: unknown }): void {
-    this.set([...this.entries, { id: crypto.randomUUID(), note, sending: true, error: null, reply }]);
+    const entry = { id: crypto.randomUUID(), note, sending: true, error: null, reply };
+    this.set([...this.entries, entry]);
+    // Only the page has it, also while it waits for others.
+    this.begin(entry).catch(() => {});
     this.run();
   }
 
@@ -114,16 +117,19 @@ export class UnsentVoiceNotes {
     }
   }
 
+  private async begin({ id }: Entry): Promise<ChatCryptoMode> {
+    const { modes, drafts } = this.services;
+    const mode = await modes.cryptoMode(this.chatId);
+    const store = await drafts.open(this.chatId);
+    const files = { messageId: id, names: ['голосовое сообщение'], isProtected: mode !== 'legacy_plain' };
+    if (this.entries.some((entry) => entry.id === id)) this.underWay.begin(store, files);
+    return mode;
+  }
+
   /** Resolves once the chat shows the message, so that it never seems lost. */
   private async sendOne(entry: Entry): Promise<void> {
-    const { modes, protectedChats, userId, drafts } = this.services;
-    const mode = await modes.cryptoMode(this.chatId);
-    const files = {
-      messageId: entry.id,
-      names: ['голосовое сообщение'],
-      isProtected: mode !== 'legacy_plain',
-    };
-    this.underWay.begin(await drafts.open(this.chatId), files);
+    const { protectedChats, userId } = this.services;
+    const mode = await this.begin(entry);
     if (mode === 'legacy_plain') return this.sendPlain(entry);
     if (mode === 'e2ee_enrolling') throw new Error(chatNotReadyText);
     const { id, note, reply } = entry;

@@ -11,12 +11,17 @@ import { TypingNotifier } from './typing-notifier';
 
 export interface WritingServices
   extends Omit<DraftsServices, 'api' | 'realtime'>,
-    Pick<ComposerServices, 'uploads' | 'uploadPart' | 'messages' | 'refreshChat' | 'partnerOf'>,
+    Pick<
+      ComposerServices,
+      'uploads' | 'uploadPart' | 'messages' | 'newestMessages' | 'refreshChat' | 'partnerOf'
+    >,
     Pick<OutboxServices, 'locks' | 'notePartner'> {
   readonly chatsApi: ChatsClient;
   readonly protectedChats: ProtectedChats;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'typingStart' | 'typingStop'>;
 }
+
+const FILES_LOOK_MS = 5_000;
 
 /** The account's composers, drafts and outbox. */
 export class Writing implements AccountPart {
@@ -54,7 +59,11 @@ export class Writing implements AccountPart {
     const disconnected = () => this.typing.disconnected();
     this.services.realtime.on('disconnect', disconnected);
     const stops = [this.drafts.start(), this.outbox.start()];
+    const timer = setInterval(() => {
+      if (this.services.signals.isOnline()) this.composers.lookAtFiles();
+    }, FILES_LOOK_MS);
     return () => {
+      clearInterval(timer);
       for (const stop of stops) stop();
       this.typing.stop();
       this.services.realtime.off('disconnect', disconnected);

@@ -31,7 +31,9 @@ export const draftJournalCodec: ProtectedJsonCodec<DraftJournal> = {
     if (op !== 'set_draft_journal' || !CHAT_KEY.test(key) || !isEntryOf(key, entry)) {
       throw new Error('Некорректный защищённый черновик.');
     }
-    state.entries[key] = copyJson(entry);
+    // Another tab may be sending files of which this one knows nothing.
+    const { unsentFiles = state.entries[key]?.unsentFiles } = entry;
+    state.entries[key] = copyJson({ ...entry, ...(unsentFiles !== undefined && { unsentFiles }) });
     return { saved: true };
   },
 };

@@ -142,11 +142,19 @@ export class PlayedWindow {
           return { accepted, state: { ...state, chatId, value: null } };
         },
       }),
-      uploads: { enqueue: (upload) => this.uploads.push(upload) },
+      uploads: { enqueue: (upload) => String(this.uploads.push(upload)) },
       refreshChat: () => {},
       uploadPart: async () => '',
       ...(options.locks && { locks: options.locks }),
       messages: () => options.messages ?? noMessages,
+      newestMessages: async (chatId) => {
+        if (!service.isReachable) throw new TypeError('Failed to fetch');
+        return service.messages.flatMap((message) =>
+          message.chatId === chatId
+            ? [{ id: `server-${message.clientMessageId}`, clientMessageId: message.clientMessageId }]
+            : [],
+        );
+      },
       partnerOf: (chatId) => options.partners?.[chatId],
       notePartner: () => {},
       isTyping: () => this.isTyping,
