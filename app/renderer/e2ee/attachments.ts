@@ -201,6 +201,8 @@ export class Attachments {
   /** Until then only the page has the files, so the application waits for that when it is closed. */
   private async store(message: MessageWithFiles) {
     const work = this.encrypt(message).then(async (upload) => {
+      // Known by now as a rule: then the message ends its caption's draft also after a restart.
+      upload.draftVersion = await Promise.race([message.draftVersion, undefined]);
       if (message.takenBack?.aborted) throw new Error(interruptedText);
       const { pending } = await this.link.store.attachment_upload_set({ pending: upload });
       return { upload, pending };

@@ -118,6 +118,22 @@ test.each(['plain', 'protected'])(
   },
 );
 
+test('the caption of files that go out after a restart is nowhere a draft any more', async () => {
+  const draft = async () => (await anna.selfGroup.read(safeId)).value;
+  const composer = desk.composer(safeId);
+  await desk.writing.drafts.open(safeId);
+  composer.addFiles([new File(['Итого: 100'], 'Смета.txt')]);
+  composer.changeCaption('Вот смета', []);
+  await expect.poll(draft).toMatchObject({ text: 'Вот смета' });
+  anna.watch = (step) => (/^PUT .*attachments/.test(step) ? 'die before' : 'go on');
+  void composer.sendAttachments(true);
+  await anna.death;
+  desk = desk.restart();
+  await anna.read(safeId);
+  await expect.poll(() => boris.read(safeId)).toContain('Вот смета');
+  expect(await draft()).toBeNull();
+});
+
 test('a refused protected message keeps no other chat waiting, and arrives once when it is repeated', async () => {
   const otherId = await world.createGroup([anna, boris]);
   await boris.read(otherId);
