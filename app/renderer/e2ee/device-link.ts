@@ -123,7 +123,8 @@ export class DeviceLink extends AnswerMemory {
   async partnerOf(chatId: string, others?: readonly string[]): Promise<string | null | undefined> {
     const told = this.services.partnerOf?.(chatId, others);
     const { partners } = await this.store.chat_partners({ told: { [chatId]: told ?? null } });
-    return partners[chatId] ?? told;
+    // What turns out to be a group must first be shown as one.
+    return partners[chatId] || told;
   }
 
   runningUpload(chatId: string): RunningUpload | undefined {

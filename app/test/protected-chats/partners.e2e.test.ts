@@ -327,6 +327,24 @@ test('a group of two that is once listed as a chat of two takes others in later'
   expect(await eva.read(groupId)).toEqual(['Ева с нами']);
 });
 
+test('a group that a new computer lists as a chat of two at first stays one', async () => {
+  const { device, code } = await begin(world, 'Анна');
+  anna = device;
+  const groupId = await world.createGroup([anna, clara, eva]);
+  for (const one of [clara, eva]) await one.transport.send(groupId, 'я тут');
+  expect(await anna.read(groupId)).toHaveLength(2);
+  await trustOf(anna).flush();
+  const computer = await signIn(world, anna);
+  await trustOf(computer).restore(code);
+  listed = () => ({ type: 'direct', directUserId: clara.userId });
+  await openWindow(computer);
+  listed = () => ({});
+  await window!.chats.list.refresh();
+  for (const one of [clara, computer]) await maintain(one);
+  await computer.transport.send(groupId, 'с нового компьютера');
+  expect(await eva.read(groupId)).toContain('с нового компьютера');
+});
+
 test('a new chat that is once listed as a group is shown as it is once its partner is written to', async () => {
   const { chatId } = (await clara.client.post('/chats/direct/enroll', { participantUserId: anna.userId }))
     .body;

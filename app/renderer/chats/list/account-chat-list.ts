@@ -199,7 +199,7 @@ export class AccountChatList implements ChatList {
     const told = Object.fromEntries(listed.map((chat) => [chat.id, toldOf(chat)]));
     const known = await protectedChats.checkPartners(told).catch(() => undefined);
     if (!known) return false;
-    const wrong = Object.entries(known.partners).filter(([id, userId]) => this.partnerOf(id) !== userId);
+    const wrong = Object.entries(known.partners).filter(([id, userId]) => seenChats.partner(id) !== userId);
     for (const [id, userId] of wrong) seenChats.correctPartner(id, userId);
     // Whoever has a protected chat with the user has no plain one.
     this.addCryptoModes(Object.fromEntries(known.doubles.map((id) => [id, 'e2ee_enrolling'])));

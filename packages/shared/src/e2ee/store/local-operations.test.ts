@@ -61,7 +61,7 @@ test('a chat of two stays with whom the user has written to, or else with who ha
     const chatIds = ['begun', 'answered', 'unanswered', 'group', 'new'];
     return store.run('chat_partners', { told: Object.fromEntries(chatIds.map((id) => [id, toldId])) });
   };
-  expect((await partners('eva')).partners).toEqual({ begun: 'clara', answered: 'clara' });
+  expect((await partners('eva')).partners).toEqual({ begun: 'clara', answered: 'clara', group: '' });
   expect((await partners(null)).partners).toEqual({ begun: 'clara' });
   expect((await partners('clara')).doubles).toContain('new');
 

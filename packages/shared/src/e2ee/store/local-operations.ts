@@ -102,7 +102,7 @@ export const localOperations = {
     const found = told.flatMap(([chatId, toldId]) => {
       const partnerId =
         ownEntry(known, chatId)?.userId ?? (toldId ? onlySpeaker(userId, record, chatId) : undefined);
-      return partnerId ? [[chatId, partnerId] as const] : [];
+      return partnerId === undefined ? [] : [[chatId, partnerId] as const];
     });
     const doubles = told.filter(
       ([chatId, toldId]) => toldId && taken.has(toldId) && !ownEntry(known, chatId),
@@ -154,10 +154,10 @@ export const localOperations = {
   },
 } satisfies StoreFamily;
 
-/** Undefined for a group in which several others have written. */
+/** Empty for a group in which several others have written. */
 function onlySpeaker(userId: string, record: CryptoRecord, chatId: string): string | undefined {
   const [speakerId, ...others] = speakers(userId, record, chatId);
-  return others.length ? undefined : speakerId;
+  return others.length ? '' : speakerId;
 }
 
 /** The others who have written in the chat. */

@@ -344,8 +344,9 @@ export interface StoreOperations {
   /** Those of the chats that this device knows as protected. */
   protected_chats(input: { chatIds: readonly string[] }): Promise<{ chatIds: string[] }>;
   /**
-   * The other persons of chats of two, as far as they are known here. `told` are the chats, with whom the service names for each;
-   * null for a group. `doubles` are those that it gives to somebody with whom there is another one.
+   * The other persons of chats of two, as far as they are known here; empty for a group, in which several others have written.
+   * `told` are the chats, with whom the service names for each; null for a group. `doubles` are those that it gives to somebody
+   * with whom there is another one.
    */
   chat_partners(input: {
     told: Readonly<Record<string, string | null>>;
