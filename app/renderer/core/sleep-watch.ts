@@ -4,7 +4,8 @@ const LONG_SLEEP_MS = 120_000;
 
 /**
  * Notices during a conversation that the computer has slept for long: whoever opens it then doesn't expect that others
- * hear them. A clock that is set right looks the same, so this only counts once the connection is lost as well.
+ * hear them. A clock that is set right looks the same and ends the connection to the service, too, but never the sound.
+ * So this only counts where there is no sound, or no longer.
  */
 export class SleepWatch {
   private awakeAt = Date.now();

@@ -28,7 +28,10 @@ class FakeRoom {
       if (isOpen !== this.microphone.isOpen) this.log.push(isOpen ? 'talk' : 'mute');
       this.microphone.isOpen = isOpen;
     },
-    open: async () => void this.log.push('open microphone'),
+    open: async () => {
+      await this.permission;
+      this.log.push('open microphone');
+    },
   };
   readonly camera = { start: async () => {}, stop: () => this.log.push('stop camera') };
   readonly screenShare = { start: async () => {}, stop: () => this.log.push('stop sharing') };
@@ -37,6 +40,7 @@ class FakeRoom {
   constructor(
     readonly around: VoiceRoomSurroundings,
     private readonly log: string[],
+    private readonly permission?: Promise<void>,
   ) {}
 
   /** Browsers allow the chosen headphones only together with the microphone. */
@@ -87,6 +91,8 @@ class Surroundings {
   };
   serverMuted = false;
   pause: Promise<void> | undefined;
+  /** The user's, to use the microphone. */
+  permission: Promise<void> | undefined;
   getVoiceAccess = async () => ACCESS;
   readonly session = new VoiceChannelSession({
     realtime: this.realtime,
@@ -103,7 +109,7 @@ class Surroundings {
       listDisplayMediaSources: async () => [],
     },
     openRoom: async (around) => {
-      const room = new FakeRoom(around, this.log);
+      const room = new FakeRoom(around, this.log, this.permission);
       this.rooms.push(room);
       return room as unknown as VoiceRoom;
     },
@@ -350,10 +356,12 @@ test('nobody is heard by opening a computer that has slept since yesterday', asy
     session.connectionLost();
     await vi.advanceTimersByTimeAsync(1_000);
   };
+  const loseRoom = async () => around.room.lose();
   // The service may be missed only afterwards, or already while the network goes to sleep first.
   for (const steps of [
-    [() => sleep(8), loseService],
-    [loseService, () => sleep(8)],
+    [() => sleep(8), loseService, loseRoom],
+    [loseService, () => sleep(8), loseRoom],
+    [loseRoom, () => sleep(8)],
   ]) {
     around.pause = undefined;
     await session.connect('workshop');
@@ -366,6 +374,22 @@ test('nobody is heard by opening a computer that has slept since yesterday', asy
   }
 });
 
+test('nobody is heard who closes the computer while they enter a channel or come back to it', async () => {
+  const join = async () => void session.connect('workshop');
+  const comeBack = async () => {
+    await session.connect('workshop');
+    around.room.lose();
+  };
+  for (const begin of [join, comeBack]) {
+    await begin();
+    around.done();
+    vi.setSystemTime(Date.now() + 8 * 3_600_000);
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(around.done()).not.toContain('open microphone');
+    expect(state().status).toBe('failed');
+  }
+});
+
 test('a short sleep is like a short outage, and a clock that is set right like nothing', async () => {
   await session.connect('workshop');
   around.done();
@@ -374,10 +398,22 @@ test('a short sleep is like a short outage, and a clock that is set right like n
   await vi.advanceTimersByTimeAsync(1_000);
   expect(around.done()).toEqual(['enter workshop', 'open microphone']);
   vi.setSystemTime(Date.now() + 3 * 3_600_000);
-  await vi.advanceTimersByTimeAsync(180_000);
+  // The realtime library takes the jump for a missing heartbeat.
   session.connectionLost();
   await vi.advanceTimersByTimeAsync(1_000);
   expect(around.done()).toEqual(['enter workshop', 'open microphone']);
+
+  // Also while the user is still asked for the microphone.
+  let allow = () => {};
+  around.permission = new Promise((resolve) => (allow = resolve));
+  const joining = session.connect('store');
+  await vi.advanceTimersByTimeAsync(1_000);
+  vi.setSystemTime(Date.now() + 3 * 3_600_000);
+  session.connectionLost();
+  allow();
+  await joining;
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(state()).toMatchObject({ status: 'connected', error: null });
 });
 
 test('who was muted is not heard when they come back after a lost connection, however they do', async () => {

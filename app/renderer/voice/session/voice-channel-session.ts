@@ -256,6 +256,11 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     stay.room = room;
     await room.connect(access, signal);
     if (stay.isOver) return;
+    // The computer was closed while the user was on the way into the channel.
+    if (stay.sleep.hasJustWoken) {
+      this.giveUp(stay);
+      return;
+    }
     this.voiceLevels.start({
       userId: room.userId,
       stream: () => (room.microphone.isHeard ? room.microphone.stream : null),
@@ -486,7 +491,7 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
 
   private recover(stay: VoiceStay): void {
     if (stay.isOver) return;
-    if (stay.sleep.hasJustWoken) {
+    if (stay.sleep.hasJustWoken && !stay.room?.isConnected) {
       this.giveUp(stay);
       return;
     }
