@@ -227,6 +227,7 @@ it('stops ringing when no new connection tells of the call', async () => {
 });
 
 it('neither begins nor goes on after a long sleep', async () => {
+  world.resumed = { active: false, chatId: 'chat' };
   for (const begin of [() => world.controller.startCall(target), () => world.connect()]) {
     await begin();
     world.sent.length = 0;
@@ -234,10 +235,20 @@ it('neither begins nor goes on after a long sleep', async () => {
     await world.emit('disconnect', { reason: 'transport close' });
     await world.emit('realtime:ready', undefined);
     expect(world.sent.map(([event]) => event)).not.toContain('start');
+    await world.emit('call:ended', { callId: CALL, reason: 'connection_error', result: 'completed' });
     expect(world.state.status).toMatch(/ended|failed/);
     expect(world.microphones.some(({ isOpen }) => isOpen)).toBe(false);
     await vi.advanceTimersByTimeAsync(5_000);
   }
+});
+
+it('goes on when a clock is set right, which ends the connection to the service', async () => {
+  await world.connect();
+  vi.setSystemTime(Date.now() + 3 * 3_600_000);
+  await world.emit('disconnect', { reason: 'ping timeout' });
+  await world.emit('realtime:ready', undefined);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(world.state.status).toBe('connected');
 });
 
 it('lets the user accept again after postponing the microphone', async () => {

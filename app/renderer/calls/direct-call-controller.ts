@@ -430,10 +430,11 @@ export class DirectCallController implements AccountPart {
   private async checkCall(): Promise<void> {
     for (const tellAgain of this.unconfirmedEnds.values()) tellAgain();
     const { call } = this;
-    const { callId, chatId, peerUserId, status } = this.state.getState();
+    const { callId, chatId, peerUserId } = this.state.getState();
     if (!call || call.isOver) return;
-    // Nobody wants to call at night whom they could not reach in the evening, or to be heard then.
-    if (call.sleep.hasJustWoken && status !== 'incoming') {
+    // Nobody wants to call at night whom they could not reach in the evening. Calls that the service knows are over by
+    // then, as it says below, unless only the clock was set right.
+    if (call.sleep.hasJustWoken && !callId) {
       this.failLocally(call, new Error('the computer has slept'));
       return;
     }
