@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { finishBeforeClosing } from '../core/closing';
 import type { PlatformAdapter } from '../platform/platform';
 import { MeetingHttpError } from './meeting-request';
-import { MeetingRoom } from './meeting-room';
+import { MeetingRoom, meetingUrl } from './meeting-room';
 import type { MeetingVisit, MeetingVisitServices } from './meeting-visit';
 import type { MeetingsClient } from './meetings-client';
 
@@ -167,6 +167,23 @@ test('who was muted is not heard when they come back to the meeting, in this win
     return answer;
   };
   expect([await inNewWindow(), await inNewWindow()]).toEqual([false, true]);
+});
+
+test('who was muted only for a moment is heard again, and in the next meeting, too', async () => {
+  const { room } = world;
+  room.toggleJoinMicrophone();
+  await room.joinMeeting();
+  const say = (microphone: string) => FakeVisit.all.at(-1)!.state.setState({ microphone });
+  say('muted');
+  say('on');
+  FakeVisit.all[0]!.services.lost(false);
+  expect(world.state.joinWithMicrophoneOff).toBe(false);
+  await room.joinMeeting();
+  say('muted');
+  room.leave();
+  room.startNewMeeting();
+  room.openMeetingLink(meetingUrl('b'.repeat(32)));
+  expect(world.state.joinWithMicrophoneOff).toBe(false);
 });
 
 test('the application waits until the service knows that the user has left', async () => {

@@ -137,7 +137,7 @@ export class MeetingRoom {
     this.following.abort();
     this.following = new AbortController();
     const { signal } = this.following;
-    this.set({ ...NO_MEETING, link, ...(wasMutedIn(link) && { joinWithMicrophoneOff: true }) });
+    this.set({ ...NO_MEETING, link, joinWithMicrophoneOff: wasMutedIn(link) });
     this.recordingNotice.watch(link);
     void poll(() => this.readStatus(link, signal), STATUS_INTERVAL_MS, signal);
     void this.readHost(link, signal);
@@ -311,10 +311,11 @@ export class MeetingRoom {
 
   /** Whoever was muted isn't heard when they come back, however they do. */
   private rememberMicrophone(link: string, microphone: MeetingVisitState['microphone']): void {
-    if (microphone === 'muted') {
-      this.set({ joinWithMicrophoneOff: true });
-      storeMuted(link);
-    } else if (microphone === 'on' && wasMutedIn(link)) storeMuted(null);
+    if (microphone === 'unavailable') return;
+    const isMuted = microphone === 'muted';
+    this.set({ joinWithMicrophoneOff: isMuted });
+    if (isMuted) storeMuted(link);
+    else if (wasMutedIn(link)) storeMuted(null);
   }
 
   /** The user may still change their mind while they are joining. */
@@ -504,7 +505,7 @@ function storeMuted(link: string | null): void {
     if (link) localStorage.setItem(MUTED_KEY, link);
     else localStorage.removeItem(MUTED_KEY);
   } catch {
-    // Then it is remembered until the window is closed.
+    // Then it is remembered until the user opens a meeting again.
   }
 }
 
