@@ -115,9 +115,27 @@ it('shows nobody a camera any more that was switched off between two outages', a
 });
 
 it('lets nobody be heard who opens a computer that has slept since yesterday', async () => {
-  await guest.evaluate('globalThis.now = Date.now, Date.now = () => now() + 8 * 3_600_000, null');
+  await guest.evaluate(`
+    globalThis.now = Date.now;
+    globalThis.sleep = () => void (Date.now = () => now() + 8 * 3_600_000);
+    sleep();
+  `);
   await loseMedia();
   await guest.getByRole('heading', { name: 'Вы вышли из встречи' }).waitFor();
+  expect(await openCaptures(guest)).toBe(0);
+  // Those who closed it while they were joining had no connection to lose.
+  await guest.evaluate(`{
+    Date.now = now;
+    const { prototype } = RTCPeerConnection;
+    const { setRemoteDescription } = prototype;
+    prototype.setRemoteDescription = function (description) {
+      prototype.setRemoteDescription = setRemoteDescription;
+      sleep();
+      return this.setRemoteDescription(description);
+    };
+  }`);
+  await button(guest, 'Войти во встречу').click();
+  await guest.getByText('Не удалось подключиться').waitFor();
   expect(await openCaptures(guest)).toBe(0);
   await guest.evaluate('Date.now = now, null');
 });

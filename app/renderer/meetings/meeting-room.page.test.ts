@@ -12,6 +12,7 @@ const never = () => new Promise<never>(() => {});
 
 class FakeVisit {
   static all: FakeVisit[] = [];
+  static publishing: Promise<void> | undefined;
   isClosed = false;
   hand = never;
   microphone: unknown;
@@ -26,6 +27,7 @@ class FakeVisit {
   }
   async connect(openMicrophone: () => Promise<unknown>) {
     this.microphone = await openMicrophone();
+    await FakeVisit.publishing;
     if (this.microphone) this.state.setState({ microphone: 'on' });
   }
   stopCamera = () => this.state.setState({ cameraOn: false });
@@ -86,6 +88,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal('fetch', never);
   FakeVisit.all = [];
+  FakeVisit.publishing = undefined;
   world = new World();
   stop = world.room.start();
   world.room.toggleJoinMicrophone();
@@ -184,6 +187,20 @@ test('who was muted only for a moment is heard again, and in the next meeting, t
   room.startNewMeeting();
   room.openMeetingLink(meetingUrl('b'.repeat(32)));
   expect(world.state.joinWithMicrophoneOff).toBe(false);
+});
+
+test('who closes the computer while their microphone is being published is not in the meeting on waking', async () => {
+  let publish = () => {};
+  FakeVisit.publishing = new Promise((resolve) => (publish = resolve));
+  const joining = world.room.joinMeeting();
+  await vi.advanceTimersByTimeAsync(0);
+  FakeVisit.all[0]!.services.lost(false);
+  publish();
+  await joining;
+  expect(world.left).toEqual(['token 1']);
+  expect(FakeVisit.all[0]!.isClosed).toBe(true);
+  const errorText = 'Не удалось подключиться';
+  expect(world.state).toMatchObject({ visit: null, busy: false, hasLeft: false, statusText: '', errorText });
 });
 
 test('the application waits until the service knows that the user has left', async () => {

@@ -16,6 +16,7 @@ import { hasConsented, RecordingNotice } from './recording/recording-notice';
 
 const STATUS_INTERVAL_MS = 5000;
 const MUTED_KEY = 'nadri.muted-meeting';
+const CONNECTION_FAILED = 'Не удалось подключиться';
 
 export interface MeetingRoomServices {
   readonly client: MeetingsClient;
@@ -295,8 +296,10 @@ export class MeetingRoom {
       showStatus: (statusText) => this.visit === visit && this.set({ statusText }),
       showError: (errorText) => this.visit === visit && this.set({ errorText }),
       lost: (isDismissed) => {
-        if (this.state.getState().visit !== visit) return;
+        if (this.visit !== visit) return;
+        const isJoining = this.state.getState().visit === null;
         this.leave(isDismissed ? 'Доступ к встрече завершён' : 'Соединение завершено');
+        if (isJoining) this.set({ statusText: '', errorText: CONNECTION_FAILED });
       },
     });
     this.visit = visit;
@@ -512,5 +515,5 @@ function storeMuted(link: string | null): void {
 function textOf(error: unknown): string {
   if (error instanceof UserError) return error.message;
   console.error('[meetings]', error);
-  return 'Не удалось подключиться';
+  return CONNECTION_FAILED;
 }
