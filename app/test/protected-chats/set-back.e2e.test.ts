@@ -103,3 +103,36 @@ test.each([
       expect((await reader.selfGroup.read(chatId)).value).toEqual(draft('другая'));
   }
 });
+
+/** Of what the device encrypts: the group, its epoch, and how many messages it had written there before. */
+function noteKeys(device: Installation): string[] {
+  const keys: string[] = [];
+  const { invokeCrypto } = device.runtime;
+  device.runtime.invokeCrypto = async (userId, op, input) => {
+    const isSend = op === 'prepare_send';
+    const place = isSend ? await device.run('get_checkpoint', { chatId: input!['chatId'] }) : {};
+    const answer = await invokeCrypto(userId, op, input);
+    if (isSend) keys.push([place['groupId'], place['epoch'], place['applicationCount']].join(' '));
+    return answer;
+  };
+  return keys;
+}
+
+test('no key encrypts two drafts though the only computer of an account was set back to before the first one', async () => {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  const chatId = await world.createGroup([anna, boris]);
+  await protect(anna);
+  await anna.selfGroup.syncSelf();
+  let before: string[] = [];
+  await world.setBack([anna], async () => {
+    before = noteKeys(anna);
+    await anna.selfGroup.write(chatId, 0, crypto.randomUUID(), draft('тайна'));
+  });
+  const after = noteKeys(anna);
+  await goOn(anna);
+  const { revision } = (await anna.selfGroup.read(chatId)).state;
+  await anna.selfGroup.write(chatId, revision, crypto.randomUUID(), draft('другая'));
+  expect(before).not.toEqual([]);
+  expect(after).not.toEqual([]);
+  expect(after.filter((key) => before.includes(key))).toEqual([]);
+});

@@ -42,10 +42,11 @@ const isAnyWaiting = () =>
   });
 
 /** A page of its own over the same store, as a browser's tabs are. */
-function openTab() {
-  const runtime = Object.create(anna.runtime, { capabilities: { value: { kind: 'web' } } });
-  const services = Object.create(anna.services, { scope: { value: {} }, locks: { value: locks } });
-  const open = <T>(type: TransportClass<T>) => new type(runtime, anna.userId, anna.client.origin, services);
+function openTab(device = anna) {
+  const runtime = Object.create(device.runtime, { capabilities: { value: { kind: 'web' } } });
+  const services = Object.create(device.services, { scope: { value: {} }, locks: { value: locks } });
+  const open = <T>(type: TransportClass<T>) =>
+    new type(runtime, device.userId, device.client.origin, services);
   return { chats: open(CryptoTransport), own: open(SelfGroupTransport), trust: open(RecoveryTransport) };
 }
 
@@ -75,6 +76,24 @@ test.each([
   stop.goOn();
   await Promise.all([first, second]);
   expect(await anna.run('pending_commit')).toEqual({ pending: null });
+});
+
+test('a slow tab of a new account leaves the first draft readable that another one has written', async () => {
+  const clara = await world.register('Клара');
+  const groupId = await world.createGroup([boris, clara]);
+  await clara.read(groupId);
+  const [slow, other] = [openTab(clara), openTab(clara)];
+  const stop = stopAt(clara, /^after GET .*self\/state$/);
+  const following = follow(slow);
+  await stop.reached;
+  const value = { ...emptyDraftValue(), text: 'начато' };
+  await other.own.write(groupId, 0, crypto.randomUUID(), value);
+  stop.goOn();
+  await following;
+  await follow(other);
+  const next = { ...value, text: 'начато и продолжено' };
+  await other.own.write(groupId, 1, crypto.randomUUID(), next);
+  expect((await slow.own.read(groupId)).value).toEqual(next);
 });
 
 test('a file whose message came too late goes out once, though another tab goes on with it meanwhile', async () => {

@@ -145,13 +145,16 @@ export class SelfGroup implements GroupFollower {
     // The store founds no group while anything else of the account is under way.
     await this.deliverPending();
     const { id: identity } = await this.link.identity();
-    const groupId = await this.link.inOneTab('self-group', async () => {
-      const { groupId: known, sequence } = await this.log.groups.localCheckpoint(chatId);
-      // One that was in use has ended at the service, because none of the devices was left inside.
-      if (known && !sequence) return known;
-      return (await this.link.store.create_group({ chatId, identity, replacedGroupId: known })).groupId;
+    return this.link.inOneTab('self-group', async () => {
+      // Another tab may have founded it meanwhile, and one wrong answer must not end a group that is in use.
+      this.link.forgetAnswers();
+      const state = await this.log.groups.groupState(chatId);
+      if (state) return state;
+      // Never one that is known: since then, this computer may have been set back, and its keys have encrypted something else.
+      const { groupId: replacedGroupId } = await this.log.groups.localCheckpoint(chatId);
+      const { groupId } = await this.link.store.create_group({ chatId, identity, replacedGroupId });
+      return this.link.signedRequest('POST', '/crypto/self/state', { groupId });
     });
-    return this.link.signedRequest('POST', '/crypto/self/state', { groupId });
   }
 
   /** While anything is on its way, the store makes no keys: what a chat has left there is set aside first. */
