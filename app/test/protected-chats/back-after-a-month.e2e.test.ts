@@ -3,7 +3,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { maintain, protect } from './trusted-devices';
 import { World } from './world';
 
-const MONTH = 31 * 86_400_000;
+const DAY = 86_400_000;
+const MONTH = 31 * DAY;
 
 let world: World;
 
@@ -54,3 +55,28 @@ test.each([
     expect((await clara.read(chatId)).at(-1)).toBe('снова здесь');
   },
 );
+
+test('a shop can answer who wrote while it was closed for a week, a month after the day on which many did', async () => {
+  const [shop, client] = await world.registerAll('Мастерская', 'Клиент');
+  const { id } = await shop.transport.identity();
+  for (const strangers of [8, 16]) {
+    // Whoever writes for the first time claims a key.
+    world.service.service.database.run(
+      `UPDATE keyPackages SET claimedBy = 'stranger', claimedFor = 'chat' WHERE id IN
+       (SELECT id FROM keyPackages WHERE deviceId = ? AND claimedBy IS NULL LIMIT ?)`,
+      id,
+      strangers,
+    );
+    await shop.transport.ensureKeyPackage();
+  }
+  for (let day = 0; day < 28; day++) {
+    vi.advanceTimersByTime(DAY);
+    await shop.transport.ensureKeyPackage();
+  }
+  vi.advanceTimersByTime(7 * DAY);
+  await client.transport.ensureKeyPackage();
+  const { chatId } = await client.transport.beginDirect(shop.userId, 'Скрипят тормоза');
+  await maintain(shop);
+  await shop.transport.send(chatId, 'Приезжайте');
+  expect(await client.read(chatId)).toEqual(['Скрипят тормоза', 'Приезжайте']);
+});

@@ -7,7 +7,7 @@ const keyPackageLifetimeSeconds = 30 * DAY_SECONDS;
 
 /** For many invitations at once. */
 const FRESH_KEY_PACKAGES = 8;
-/** Those, and one for each day. */
+/** Beyond that, there is only one more for each day. */
 const MAX_KEY_PACKAGES = 40;
 const REFS_PER_REQUEST = 1024;
 
@@ -41,8 +41,8 @@ export class KeyPackages {
       // Whoever is written to by many strangers needs more: without any left, they can't be answered until they return.
       const used = refs.length - count;
       const target = used > count ? Math.max(FRESH_KEY_PACKAGES, 2 * used) : FRESH_KEY_PACKAGES;
-      const wanted = Math.max(target - freshCount, daily);
-      const missing = Math.min(wanted, MAX_KEY_PACKAGES - count);
+      // Those of one busy day expire together: the daily ones are published even so.
+      const missing = Math.max(Math.min(target - freshCount, MAX_KEY_PACKAGES - count), daily);
       for (let published = 0; published < missing; published++) await this.publishKeyPackageUnlocked();
     });
   }
