@@ -14,11 +14,16 @@ afterEach(async () => {
   vi.useRealTimers();
 });
 
-/** Anna closes her laptop while she writes for the first time, and opens it in the evening. */
-async function closeInTheMidst(anna: Installation, moment: RegExp, partnerId: string): Promise<void> {
-  anna.watch = (step) => (moment.test(step) ? 'die before' : 'go on');
-  anna.transport.beginDirect(partnerId, 'привет').catch(() => {});
-  await anna.death;
+/** Somebody closes the laptop while writing for the first time, and opens it in the evening. */
+async function closeInTheMidst(
+  laptop: Installation,
+  moment: RegExp,
+  partnerId: string,
+  text = 'привет',
+): Promise<void> {
+  laptop.watch = (step) => (moment.test(step) ? 'die before' : 'go on');
+  laptop.transport.beginDirect(partnerId, text).catch(() => {});
+  await laptop.death;
   vi.advanceTimersByTime(8 * 3_600_000);
 }
 
@@ -42,4 +47,21 @@ test('nothing is lost when the other one has founded the chat anew, on another c
   const boris = await signIn(world, lost);
   await trustOf(boris).restore(code);
   await expectToTalk(anna, boris);
+});
+
+test('whoever comes back first can write though the other one was also gone while founding the chat anew', async () => {
+  const anna = await world.register('Анна');
+  const { device: lost, code } = await begin(world, 'Борис');
+  await closeInTheMidst(anna, /^POST .*\/complete$/, lost.userId);
+  const boris = await signIn(world, lost);
+  await trustOf(boris).restore(code);
+  await closeInTheMidst(boris, /^POST .*\/membership-policy$/, anna.userId, 'ты где?');
+
+  anna.restart();
+  await maintain(anna);
+  const { chatId } = await anna.transport.beginDirect(boris.userId, 'здесь');
+  boris.restart();
+  for (let round = 0; round < 2; round++) await maintain(boris);
+  for (const device of [anna, boris])
+    expect(await device.read(chatId)).toEqual(['привет', 'здесь', 'ты где?']);
 });

@@ -291,13 +291,19 @@ export class Enrollment {
   }
 
   private async completeClaimedEnrollment(chatId: string): Promise<void> {
-    const [{ allowed }, state, me, local] = await Promise.all([
+    const [{ allowed }, answer, me, local] = await Promise.all([
       this.log.rosters.groupDevices(chatId),
       this.log.groups.groupState(chatId),
       this.link.identity(),
       this.log.groups.localCheckpoint(chatId),
     ]);
     if (!Object.hasOwn(allowed, me.id)) throw new Error('SECURITY_UNTRUSTED_DEVICE');
+    let state = answer;
+    if (!state && local.groupId) {
+      // One wrong answer must not end a group that is in use.
+      this.link.forgetAnswers();
+      state = await this.log.groups.groupState(chatId);
+    }
     if (state && state.groupId !== local.groupId) {
       // Another device was first, and has let this one in since the welcomes were read.
       if (await this.finishReadyEnrollment(chatId)) return;
@@ -310,9 +316,8 @@ export class Enrollment {
       // The store founds no group while anything else of the account is under way, be it for a chat that is lost.
       await this.log.commits.deliverPendingCommit(chatId);
       await this.log.delivery.retryPendingSend(chatId);
-      // An interrupted attempt may have left the group on this device alone.
-      if (local.groupId) await this.bindGroup(chatId, local.groupId);
-      else await this.createGroup(chatId);
+      // Never one that is known: an interrupted attempt has left it, or it was in use and has ended, and so have its keys.
+      await this.createGroup(chatId, local.groupId);
     }
     await this.log.commits.retryPendingCommit(chatId);
     await this.log.policy.completeRosters(chatId);
@@ -320,9 +325,9 @@ export class Enrollment {
     await this.complete(chatId);
   }
 
-  async createGroup(chatId: string): Promise<string> {
+  async createGroup(chatId: string, replacedGroupId?: string): Promise<string> {
     const { id } = await this.link.identity();
-    const { groupId } = await this.link.store.create_group({ chatId, identity: id });
+    const { groupId } = await this.link.store.create_group({ chatId, identity: id, replacedGroupId });
     await this.bindGroup(chatId, groupId);
     return groupId;
   }
