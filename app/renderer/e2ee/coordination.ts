@@ -47,6 +47,8 @@ export class CryptoCoordination {
   readonly sends: Queue = new Map();
   /** By account and chat: those in which the user has nobody's new keys to decide on. */
   readonly decidedChats = new Set<string>();
+  /** By chat and event: when a member whose welcome is missing was let in. */
+  readonly admissionTimes = new Map<string, number>();
   /** By origin and account. */
   readonly selfSyncFlights = new Map<string, Flight<void>>();
   /** By origin and account: the registration of the account's first device. */

@@ -25,7 +25,8 @@ async function expectToRead(outsider: Installation, member: Installation, chatId
   expect(await outsider.read(chatId)).toEqual(['Борис, привет']);
 }
 
-test('a newcomer comes in although the member who has let him in is gone before the welcome', async () => {
+/** Anna lets Boris in and is gone before the welcome. */
+async function letInWithoutWelcome() {
   const [anna, clara, boris] = await world.registerAll('Анна', 'Клара', 'Борис');
   const chatId = await world.createGroup([anna, clara]);
   await clara.read(chatId);
@@ -33,7 +34,28 @@ test('a newcomer comes in although the member who has let him in is gone before 
   anna.watch = (step) => (/^POST .*welcomes$/.test(step) ? 'die before' : 'go on');
   void anna.transport.resumeEnrollment(chatId);
   await anna.death;
+  return { chatId, clara, boris };
+}
+
+test('a newcomer comes in although the member who has let him in is gone before the welcome', async () => {
+  const { chatId, clara, boris } = await letInWithoutWelcome();
   await expectToRead(boris, clara, chatId);
+});
+
+test('a newcomer who waits for that does not load what the others write again and again', async () => {
+  const { chatId, clara, boris } = await letInWithoutWelcome();
+  for (const text of ['где Борис?', 'сейчас придёт']) await clara.transport.send(chatId, text);
+  let loads = 0;
+  boris.watch = (step) => {
+    if (/^GET .*\/events/.test(step)) loads++;
+    return 'go on';
+  };
+  for (let minute = 0; minute < 5; minute++) {
+    vi.advanceTimersByTime(60_000);
+    await maintain(boris);
+    await boris.transport.history(chatId);
+  }
+  expect(loads).toBe(1);
 });
 
 test('a computer that was set back to last week’s disk backup comes into the chats that are newer', async () => {

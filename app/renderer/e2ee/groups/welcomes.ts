@@ -240,10 +240,23 @@ export class Welcomes {
    * it: nobody else would notice that it is still outside.
    */
   async askForLostWelcome(chatId: string, sequence: number): Promise<void> {
-    // There is none for the founder, whose computer was set back to an earlier state.
-    const [event] = sequence ? await this.groups.groupEvents(chatId, sequence - 1) : [];
-    const isRecent = event && this.link.now() - Date.parse(event.createdAt) < WELCOME_WAIT_MS;
+    const isRecent = this.link.now() - (await this.timeOf(chatId, sequence)) < WELCOME_WAIT_MS;
     if (!isRecent) await this.requestRejoin(chatId);
+  }
+
+  /** Asked for once: all that was written since comes with it. */
+  private async timeOf(chatId: string, sequence: number): Promise<number> {
+    // There is no such event for the founder, whose computer was set back to an earlier state.
+    if (!sequence) return 0;
+    const { admissionTimes } = this.link.coordination;
+    const key = `${chatId}:${sequence}`;
+    let time = admissionTimes.get(key);
+    if (time === undefined) {
+      const [event] = await this.groups.groupEvents(chatId, sequence - 1);
+      time = event ? Date.parse(event.createdAt) : 0;
+      admissionTimes.set(key, time);
+    }
+    return time;
   }
 
   async recoverReadmission(chatId: string, error: unknown): Promise<boolean> {
