@@ -47,6 +47,8 @@ export class CryptoCoordination {
   readonly sends: Queue = new Map();
   /** By account and chat: those in which the user has nobody's new keys to decide on. */
   readonly decidedChats = new Set<string>();
+  /** By account and chat: those in which this device has asked to be let in again. */
+  readonly lostPlaces = new Set<string>();
   /** By chat and event: when a member whose welcome is missing was let in. */
   readonly admissionTimes = new Map<string, number>();
   /** By origin and account. */

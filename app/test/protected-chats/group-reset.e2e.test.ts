@@ -101,6 +101,52 @@ test.each([
   expect(posted).toEqual([]);
 });
 
+test('whom the service makes found a group anew lets nobody in with a made-up reset of a verified member', async () => {
+  const path = `/crypto/chats/${chatId}`;
+  const { id: senderDeviceId } = await boris.transport.identity();
+  const { id: spyId } = await spy.transport.identity();
+  const before = await anna.run('get_checkpoint', { chatId });
+  const rosters = await anna.transport.request<ChatRoster[]>('GET', `${path}/rosters`);
+  const ownRoster = rosters.find(({ userId }) => userId === anna.userId)!;
+  const forged = await withForgedReset(rosters.find(({ userId }) => userId === boris.userId)!);
+  // All members are said to wait to be let in again.
+  world.service.service.database.run(
+    `INSERT INTO refreshRequests (groupKey, recipientDeviceId, id, createdAt)
+     SELECT groupKey, deviceId, lower(hex(randomblob(16))), 0 FROM groupMembers WHERE groupKey = ?`,
+    chatId,
+  );
+  const spoilt = {
+    ...{ kind: 'commit', bytes: btoa('spoilt'), senderDeviceId, clientEventId: crypto.randomUUID() },
+    ...{ sequence: Number(before['sequence']) + 1, epoch: Number(before['epoch']) + 1 },
+    createdAt: new Date().toISOString(),
+  };
+  let isFoundedAnew = false;
+  const letIn: string[] = [];
+  const { falsify, watch, services } = anna;
+  const { fetch } = services;
+  services.fetch = (url, init) => {
+    if (url.endsWith('/key-packages/consume')) letIn.push(JSON.parse(String(init.body)).targetDeviceId);
+    return fetch(url, init);
+  };
+  anna.watch = (step) => {
+    isFoundedAnew ||= /^POST .*recovery-reset$/.test(step);
+    return 'go on';
+  };
+  anna.falsify = (asked, answer) => {
+    if (asked === `${path}/events` && !isFoundedAnew) return [spoilt];
+    if (asked === `${path}/state`) return { ...(answer as object), joinableDeviceIds: [spyId] };
+    return asked === `${path}/rosters` ? [ownRoster, forged] : answer;
+  };
+  await anna.transport.history(chatId).catch(() => {});
+  await maintain(anna).catch(() => {});
+  await anna.transport.send(chatId, 'тайна').catch(() => {});
+  Object.assign(anna, { falsify, watch });
+  services.fetch = fetch;
+
+  expect((await anna.run('get_checkpoint', { chatId }))['groupId']).not.toBe(before['groupId']);
+  expect(letIn).toEqual([]);
+});
+
 /** The service has brought her into the group. */
 async function wordOfClara(target: ChatRoster): Promise<ResetAdmission> {
   const { id: sponsorDeviceId, publicKey: sponsorPublicKey } = await clara.transport.identity();

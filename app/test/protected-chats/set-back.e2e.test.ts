@@ -104,6 +104,19 @@ test.each([
   }
 });
 
+test('a chat goes on though the computers of both were set back to before they renewed their keys', async () => {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  const { chatId } = await anna.transport.beginDirect(boris.userId, 'начало');
+  expect(await boris.read(chatId)).toEqual(['начало']);
+  await world.setBack([anna, boris], async () => {
+    for (const device of [anna, boris]) await device.transport.updateLeaf(chatId);
+  });
+  await goOn(anna, boris);
+  for (const device of [anna, boris]) await device.transport.send(chatId, 'снова здесь');
+  for (const device of [anna, boris])
+    expect(await device.read(chatId)).toEqual(['начало', 'снова здесь', 'снова здесь']);
+});
+
 /** Of what the device encrypts: the group, its epoch, and how many messages it had written there before. */
 function noteKeys(device: Installation): string[] {
   const keys: string[] = [];

@@ -274,12 +274,34 @@ export class Restore {
     return restore;
   }
 
-  /** Tries those groups again that could not be brought back when this device came in. */
+  /** Tries those groups again that could not be brought back when this device came in, or that nobody is left inside. */
   async resumeLostGroups(): Promise<void> {
     const { lostGroupsOperation: operationId } = await this.link.store.restore_pending();
     if (operationId && (await this.bringBackGroups(operationId))) {
       await this.link.store.lost_groups_restored({ operationId });
     }
+    const { lostPlaces } = this.link.coordination;
+    const isLost = ({ chatId }: RecoveryChat) => lostPlaces.has(`${this.link.userId}:${chatId}`);
+    if (!lostPlaces.size) return;
+    for (const chat of (await this.log.groups.recoveryChats()).filter(isLost)) {
+      await this.replaceAbandoned(chat).catch((error) => {
+        console.warn('[crypto] a group that nobody is inside could not be replaced yet', chat.chatId, error);
+      });
+    }
+  }
+
+  /** When the computers of all members were set back to an earlier state, each waits for another one to let it in again. */
+  private async replaceAbandoned(chat: RecoveryChat): Promise<void> {
+    const { chatId } = chat;
+    const { lostPlaces } = this.link.coordination;
+    const key = `${this.link.userId}:${chatId}`;
+    lostPlaces.delete(key);
+    // Somebody may have let it in since. Otherwise it asks again.
+    await this.log.receiving.sync(chatId).catch(() => {});
+    if (!lostPlaces.has(key)) return;
+    const { groupId, sequence, members } = await this.log.groups.requireGroupState(chatId);
+    if (await this.hasLiveMember({ ...chat, members })) return;
+    await this.resetGroup(crypto.randomUUID(), { ...chat, groupId, sequence });
   }
 
   /**
@@ -336,9 +358,8 @@ export class Restore {
     { chatId, groupId: previousGroupId, sequence }: RecoveryChat,
   ): Promise<void> {
     const { id: identity } = await this.link.identity();
-    let { groupId } = await this.log.groups.localCheckpoint(chatId);
-    groupId ||= (await this.link.store.create_group({ chatId, identity })).groupId;
-    // Refused for a group that is in use.
+    const { groupId: replacedGroupId } = await this.log.groups.localCheckpoint(chatId);
+    const { groupId } = await this.link.store.create_group({ chatId, identity, replacedGroupId });
     await this.link.store.checkpoint({ chatId, sequence, recoveryBootstrap: true });
     const reset = { operationId, groupId, previousGroupId, sequence };
     await this.link.signedRequest('POST', `/crypto/chats/${chatId}/recovery-reset`, reset);

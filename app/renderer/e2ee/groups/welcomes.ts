@@ -187,6 +187,7 @@ export class Welcomes {
   private async requestRejoin(chatId: string): Promise<void> {
     await this.keyPackages.ensureKeyPackage();
     await this.link.signedRequest('POST', `${this.groups.groupPath(chatId)}/rejoin`, {});
+    this.link.coordination.lostPlaces.add(`${this.link.userId}:${chatId}`);
   }
 
   /**

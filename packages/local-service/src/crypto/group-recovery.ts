@@ -7,7 +7,10 @@ import type { Groups } from './groups';
 import type { Device } from './rosters';
 import type { Welcomes } from './welcomes';
 
-/** When all members of a chat have lost their devices, the first member who comes back creates a new group. */
+/**
+ * When all members of a chat have lost their devices, the first member who comes back creates a new group. So does the first
+ * one who notices that all others wait to be let in again, too.
+ */
 export function registerGroupRecovery(
   http: FastifyInstance,
   database: Database,
@@ -26,16 +29,22 @@ export function registerGroupRecovery(
       device.id,
     ) !== undefined;
 
+  const isOutside = (chatId: string, device: Device) =>
+    groups.member(chatId, device.id) !== undefined &&
+    !groups.insiders(chatId).some(({ deviceId }) => deviceId === device.id);
+
   http.post('/crypto/chats/:chatId/recovery-reset', async (request) => {
     const { device, chat } = access.device(request);
     const body = new Fields(request.body);
     const groupId = body.uuid('groupId');
     const previousGroupId = body.uuid('previousGroupId');
     const sequence = body.integer('sequence');
-    if (!hasComeBack(device, body.uuid('operationId'))) throw forbidden('This device has not come back');
+    const operationId = body.uuid('operationId');
     database.write(() => {
       const group = groups.find(chat.id);
       if (group?.groupId === groupId && groups.member(chat.id, device.id)) return;
+      if (!isOutside(chat.id, device) && !hasComeBack(device, operationId))
+        throw forbidden('This device has not come back');
       const isLost =
         group?.groupId === previousGroupId && group.sequence === sequence && !groups.hasActiveReader(chat.id);
       if (!isLost) throw conflict('Group state changed');

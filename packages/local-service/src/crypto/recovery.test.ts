@@ -262,6 +262,31 @@ describe('restoring with the recovery code', () => {
     });
   });
 
+  it('lets a member who waits to be let in again rebuild the group once all others wait for that, too', async () => {
+    const partner = await CryptoDevice.first(await TestClient.register(service.origin));
+    const { own } = await protectDirectChat(device, partner);
+    const { groupId: previousGroupId, sequence } = await own.state();
+    const ids = { operationId: randomUUID(), groupId: randomUUID() };
+    const rebuild = () => device.post(`${own.path}/recovery-reset`, { ...ids, previousGroupId, sequence });
+    expect((await partner.post(`${own.path}/rejoin`)).status).toBe(200);
+    expect((await rebuild()).status).toBe(403);
+    expect((await device.post(`${own.path}/rejoin`)).status).toBe(200);
+    service.faults?.add({ method: 'POST', path: '/recovery-reset$', dropAnswer: true });
+    await expect(rebuild()).rejects.toThrow();
+    expect((await rebuild()).status).toBe(200);
+    expect(await own.state()).toMatchObject({ groupId: ids.groupId, generation: 2 });
+  });
+
+  it('does not let such a member end a group in which somebody else is', async () => {
+    const partner = await CryptoDevice.first(await TestClient.register(service.origin));
+    const { own } = await protectDirectChat(device, partner);
+    const { groupId: previousGroupId, sequence } = await own.state();
+    await device.post(`${own.path}/rejoin`);
+    const ids = { operationId: randomUUID(), groupId: randomUUID() };
+    const answer = await device.post(`${own.path}/recovery-reset`, { ...ids, previousGroupId, sequence });
+    expect(answer.status).toBe(409);
+  });
+
   it('says that the roster has moved, so that the client starts again', async () => {
     await backUp(device, 0);
     const fresh = new CryptoDevice(device.client);
