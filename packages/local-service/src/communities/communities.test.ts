@@ -41,6 +41,11 @@ interface Channel {
   position: number;
 }
 
+interface Rights {
+  allow?: CommunityPermission[];
+  deny?: CommunityPermission[];
+}
+
 /** A community of Anna's as a test sees it. */
 class Community {
   constructor(
@@ -94,7 +99,7 @@ class Community {
     place: string,
     targetType: 'role' | 'member',
     targetId: string,
-    { allow = [], deny = [] }: { allow?: CommunityPermission[]; deny?: CommunityPermission[] },
+    { allow = [], deny = [] }: Rights,
     client = anna,
   ) {
     const rule = { targetType, targetId, allow, deny };
@@ -105,6 +110,8 @@ class Community {
 const send = (client: TestClient, { chatId }: Channel, text = 'Привет', options: object = {}) =>
   client.post(`/chats/${chatId}/messages`, { text, clientMessageId: randomUUID(), ...options });
 const names = (channels: Channel[]) => channels.map(({ name }) => name);
+const seen = (channel: Channel, ...clients: TestClient[]) =>
+  Promise.all(clients.map(async (client) => (await client.get(`/chats/${channel.chatId}`)).status));
 
 describe('rights', () => {
   type Attempt = (client: TestClient, community: Community) => Promise<{ status: number }>;
@@ -371,8 +378,59 @@ describe('rights', () => {
     await community.rule(`channels/${channel.id}`, 'role', newcomers, { deny: ['VIEW_CHANNEL'] });
     for (const outside of [[channel], [], [channel]]) {
       await reorder(community, categoryId, outside.length ? [] : [channel], outside);
-      const answers = [boris, vera].map((client) => client.get(`/chats/${channel.chatId}`));
-      expect((await Promise.all(answers)).map(({ status }) => status)).toEqual([200, 404]);
+      expect(await seen(channel, boris, vera)).toEqual([200, 404]);
+    }
+    // The same holds for whoever comes later.
+    await community.join(gleb);
+    for (const role of [team, newcomers])
+      await anna.put(`${community.path}/members/${gleb.id}/roles/${role}`);
+    expect(await seen(channel, gleb)).toEqual([404]);
+
+    const place = `channels/${channel.id}`;
+    const { overrides } = (await anna.get(`${community.path}/${place}/permission-overrides`)).body;
+    const shown = overrides.map(({ targetId, allow, deny }: Record<string, unknown>) => [
+      targetId,
+      allow,
+      deny,
+    ]);
+    expect(shown.toSorted()).toEqual(
+      [
+        [community.everyone, [], ['VIEW_CHANNEL']],
+        [team, ['VIEW_CHANNEL'], []],
+        [newcomers, [], ['VIEW_CHANNEL']],
+      ].toSorted(),
+    );
+    const changes: [string, Rights, number[]][] = [
+      [community.everyone, { deny: ['VIEW_CHANNEL', 'SEND_MESSAGES'] }, [200, 404]],
+      [newcomers, {}, [200, 200]],
+      [team, {}, [404, 404]],
+      [community.everyone, {}, [200, 200]],
+    ];
+    for (const [role, rights, seenAfter] of changes) {
+      await community.rule(place, 'role', role, rights);
+      expect(await seen(channel, boris, vera)).toEqual(seenAfter);
+    }
+  });
+
+  it('keeps nobody out of a channel that moves, because of a rule about something else or one that it had lifted', async () => {
+    const community = await Community.create(boris, vera);
+    const [team, newcomers] = [await community.role([], boris), await community.role([], vera)];
+    const [closed, forOld] = [await community.category('Команда'), await community.category('Для своих')];
+    await community.rule(`categories/${closed}`, 'role', community.everyone, { deny: ['VIEW_CHANNEL'] });
+    await community.rule(`categories/${closed}`, 'role', team, { allow: ['VIEW_CHANNEL'] });
+    await community.rule(`categories/${forOld}`, 'role', newcomers, { deny: ['VIEW_CHANNEL'] });
+    const news = await community.channel('новости', { categoryId: closed });
+    await community.rule(`channels/${news.id}`, 'role', community.everyone, { deny: ['SEND_MESSAGES'] });
+    const rules = await community.channel('правила', { categoryId: forOld });
+    await community.rule(`channels/${rules.id}`, 'role', community.everyone, { allow: ['VIEW_CHANNEL'] });
+    for (const isOutside of [true, false]) {
+      for (const { id, categoryId } of [news, rules]) {
+        await anna.patch(`${community.path}/channels/${id}`, { categoryId: isOutside ? null : categoryId });
+      }
+      expect([await seen(news, boris, vera), await seen(rules, boris, vera)]).toEqual([
+        [200, 404],
+        [200, 200],
+      ]);
     }
   });
 
@@ -386,11 +444,9 @@ describe('rights', () => {
     await community.rule(`channels/${channel.id}`, 'member', vera.id, { allow: ['VIEW_CHANNEL'] });
     await reorder(community, categoryId, [], [channel]);
     await reorder(community, categoryId, [channel], []);
-    const statuses = () =>
-      Promise.all([boris, vera].map(async (client) => (await client.get(`/chats/${channel.chatId}`)).status));
-    expect(await statuses()).toEqual([200, 200]);
+    expect(await seen(channel, boris, vera)).toEqual([200, 200]);
     await community.rule(category, 'member', boris.id, {});
-    expect(await statuses()).toEqual([404, 200]);
+    expect(await seen(channel, boris, vera)).toEqual([404, 200]);
   });
 
   it('leaves channels in a category that denies their managing', async () => {

@@ -30,7 +30,8 @@ export class CommunityRights {
   readonly #everyone: RoleRow;
   /** The base role included. */
   readonly #rolesByMember = new Map<string, readonly RoleRow[]>();
-  readonly #rulesByPlace = new Map<string, RuleRow[]>();
+  /** In the order in which they apply. Of those beside each other, the member's own one comes last. */
+  readonly #rulesByPlace = new Map<string, RuleRow[][]>();
   readonly #readersByRules = new Map<string, string[]>();
 
   constructor(database: Database, { id, ownerId }: CommunityRow) {
@@ -77,11 +78,19 @@ export class CommunityRights {
     )) {
       this.channels.set(channel.id, channel);
     }
-    for (const rule of database.all<RuleRow>('SELECT * FROM permissionRules WHERE communityId = ?', id)) {
+    const isOfAll = ({ targetId }: RuleRow) => targetId === everyone.id;
+    for (const rule of database.all<RuleRow>(
+      'SELECT * FROM permissionRules WHERE communityId = ? ORDER BY targetId = ? DESC, depth DESC',
+      id,
+      everyone.id,
+    )) {
       const place = (rule.channelId ?? rule.categoryId) as string;
-      const rules = this.#rulesByPlace.get(place);
-      if (rules) rules.push(rule);
-      else this.#rulesByPlace.set(place, [rule]);
+      const layers = this.#rulesByPlace.get(place) ?? [];
+      this.#rulesByPlace.set(place, layers);
+      const last = layers.at(-1);
+      const isBeside = last?.[0] && last[0].depth === rule.depth && isOfAll(last[0]) === isOfAll(rule);
+      if (isBeside) last.push(rule);
+      else layers.push([rule]);
     }
   }
 
@@ -103,7 +112,7 @@ export class CommunityRights {
   }
 
   rulesOf(placeId: string): readonly RuleRow[] {
-    return this.#rulesByPlace.get(placeId) ?? [];
+    return this.#rulesByPlace.get(placeId)?.flat() ?? [];
   }
 
   /** What the member may do in the community as a whole. */
@@ -199,30 +208,25 @@ export class CommunityRights {
       ['category', categoryId],
       ['channel', id],
     ] as const) {
-      const rules = placeId ? this.#rulesByPlace.get(placeId) : undefined;
-      if (!rules) continue;
       const held = this.rolesOf(userId);
-      const ofEveryone = rules.filter(({ targetId }) => targetId === this.#everyone.id);
-      const ofRoles = rules.filter(
-        ({ targetType, targetId }) =>
-          targetType === 'role' &&
-          targetId !== this.#everyone.id &&
-          held.some((role) => role.id === targetId),
-      );
-      const ofMember = rules.filter(
-        ({ targetType, targetId }) => targetType === 'member' && targetId === userId,
-      );
-      for (const [kind, concerned] of [
-        ['roles', ofEveryone],
-        ['roles', ofRoles],
-        ['member', ofMember],
-      ] as const) {
-        if (concerned.length === 0) continue;
-        layers.push({
-          allow: concerned.reduce((mask, { allow }) => mask | allow, NO_PERMISSIONS),
-          deny: concerned.reduce((mask, { deny }) => mask | deny, NO_PERMISSIONS),
-          source: `${level}:${kind}`,
-        });
+      for (const rules of this.#rulesByPlace.get(placeId ?? '') ?? []) {
+        const ofRoles = rules.filter(
+          ({ targetType, targetId }) => targetType === 'role' && held.some(({ id }) => id === targetId),
+        );
+        const ofMember = rules.filter(
+          ({ targetType, targetId }) => targetType === 'member' && targetId === userId,
+        );
+        for (const [kind, concerned] of [
+          ['roles', ofRoles],
+          ['member', ofMember],
+        ] as const) {
+          if (concerned.length === 0) continue;
+          layers.push({
+            allow: concerned.reduce((mask, { allow }) => mask | allow, NO_PERMISSIONS),
+            deny: concerned.reduce((mask, { deny }) => mask | deny, NO_PERMISSIONS),
+            source: `${level}:${kind}`,
+          });
+        }
       }
     }
     return layers;

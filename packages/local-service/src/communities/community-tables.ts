@@ -79,6 +79,19 @@ export const communitySchema = [
   ) WITHOUT ROWID`,
   // The category that a channel has left with this rule; null for one that somebody has set.
   'ALTER TABLE permissionRules ADD COLUMN keptFrom TEXT',
+  // What a channel takes along when it leaves a category lies one deeper than its other rules, which apply after it.
+  `CREATE TABLE rulesByDepth (
+    id TEXT PRIMARY KEY, communityId TEXT NOT NULL REFERENCES communities (id) ON DELETE CASCADE,
+    categoryId TEXT REFERENCES communityCategories (id) ON DELETE CASCADE,
+    channelId TEXT REFERENCES communityChannels (id) ON DELETE CASCADE, depth INTEGER NOT NULL DEFAULT 0,
+    targetType TEXT NOT NULL, targetId TEXT NOT NULL, allow INTEGER NOT NULL, deny INTEGER NOT NULL, keptFrom TEXT,
+    UNIQUE (categoryId, targetType, targetId), UNIQUE (channelId, depth, targetType, targetId)
+  ) WITHOUT ROWID;
+  INSERT INTO rulesByDepth (id, communityId, categoryId, channelId, targetType, targetId, allow, deny, keptFrom)
+    SELECT id, communityId, categoryId, channelId, targetType, targetId, allow, deny, keptFrom FROM permissionRules;
+  DROP TABLE permissionRules;
+  ALTER TABLE rulesByDepth RENAME TO permissionRules;
+  CREATE INDEX rulesOfCommunity ON permissionRules (communityId)`,
 ];
 
 export interface CommunityRow {
@@ -120,11 +133,12 @@ export interface ChannelRow {
   chatId: string;
 }
 
-/** What a category or a channel changes for a role or a member. */
+/** What a category or a channel changes for a role or a member. Of these, each place decides a permission only once. */
 export interface RuleRow {
   id: string;
   categoryId: string | null;
   channelId: string | null;
+  depth: number;
   targetType: 'role' | 'member';
   targetId: string;
   allow: PermissionMask;

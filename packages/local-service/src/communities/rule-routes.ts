@@ -28,7 +28,7 @@ export function registerRuleRoutes({ http, database }: Service, directory: Commu
     return { ...member, place: member.channel, placeId: member.channel.id };
   };
   const present = ({ rights, placeId }: { placeId: string } & MemberRequest) =>
-    rights.rulesOf(placeId).map(({ id, targetType, targetId, allow, deny }) => ({
+    withoutDepth(rights.rulesOf(placeId)).map(({ id, targetType, targetId, allow, deny }) => ({
       id,
       targetType,
       targetId,
@@ -44,9 +44,10 @@ export function registerRuleRoutes({ http, database }: Service, directory: Commu
     const targetId = body.uuid('targetId');
     const allow = readMask(body, 'allow');
     const deny = readMask(body, 'deny') & ~allow;
-    const old = rights
-      .rulesOf(placeId)
-      .find((rule) => rule.targetType === targetType && rule.targetId === targetId);
+    const rules = rights.rulesOf(placeId);
+    const old = withoutDepth(rules).find(
+      (rule) => rule.targetType === targetType && rule.targetId === targetId,
+    );
     if (targetType === 'role' && !rights.roles.has(targetId)) throw notFound('Community role not found');
     if (targetType === 'member' && !old && !rights.isMember(targetId)) {
       throw notFound('Community member not found');
@@ -57,30 +58,34 @@ export function registerRuleRoutes({ http, database }: Service, directory: Commu
     const [missing] = namesOf(allow & ~(old?.allow ?? 0) & ~held);
     if (missing) throw forbidden(`Missing permission: ${missing}`);
 
+    const changed = (allow ^ (old?.allow ?? 0)) | (deny ^ (old?.deny ?? 0));
+    // So that it doesn't win over what is decided for a member by name.
+    const depth = targetType === 'role' ? Math.max(0, ...rules.map((rule) => rule.depth)) : 0;
     directory.change(community.id, () => {
-      if (old && allow + deny === 0) database.run('DELETE FROM permissionRules WHERE id = ?', old.id);
-      else if (old) {
-        database.run(
-          'UPDATE permissionRules SET allow = ?, deny = ?, keptFrom = NULL WHERE id = ?',
-          allow,
-          deny,
-          old.id,
-        );
-      } else if (allow + deny > 0) {
-        database.run(
-          `INSERT INTO permissionRules
-             (id, communityId, categoryId, channelId, targetType, targetId, allow, deny)
-           VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-          randomUUID(),
-          community.id,
-          place.id ? null : place.categoryId,
-          place.id ?? null,
-          targetType,
-          targetId,
-          allow,
-          deny,
-        );
-      }
+      database.run(
+        `UPDATE permissionRules SET allow = allow & ~?1, deny = deny & ~?1, keptFrom = NULL
+         WHERE coalesce(channelId, categoryId) = ?2 AND communityId = ?3 AND targetId = ?4`,
+        changed,
+        placeId,
+        community.id,
+        targetId,
+      );
+      database.run(
+        `INSERT INTO permissionRules
+           (id, communityId, categoryId, channelId, depth, targetType, targetId, allow, deny)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
+         ON CONFLICT DO UPDATE SET allow = allow | excluded.allow, deny = deny | excluded.deny`,
+        randomUUID(),
+        community.id,
+        place.id ? null : place.categoryId,
+        place.id ?? null,
+        depth,
+        targetType,
+        targetId,
+        allow & changed,
+        deny & changed,
+      );
+      database.run('DELETE FROM permissionRules WHERE communityId = ? AND allow | deny = 0', community.id);
     });
     return {};
   };
@@ -116,7 +121,14 @@ export function registerRuleRoutes({ http, database }: Service, directory: Commu
       'MANAGE_CHANNELS',
       rule.channelId ? rights.channels.get(rule.channelId) : { categoryId: rule.categoryId },
     );
-    directory.change(community.id, () => database.run('DELETE FROM permissionRules WHERE id = ?', rule.id));
+    directory.change(community.id, () =>
+      database.run(
+        `DELETE FROM permissionRules WHERE communityId = ? AND targetId = ? AND coalesce(channelId, categoryId) = ?`,
+        community.id,
+        rule.targetId,
+        rule.channelId ?? rule.categoryId,
+      ),
+    );
     return {};
   });
 
@@ -127,4 +139,14 @@ export function registerRuleRoutes({ http, database }: Service, directory: Commu
       details: rights.explain(userId, channel),
     };
   });
+}
+
+/** What a place decides for each role and member, as those who manage it see it. */
+function withoutDepth(rules: readonly RuleRow[]): RuleRow[] {
+  const byTarget = new Map<string, RuleRow>();
+  for (const rule of rules) {
+    const { allow, deny } = byTarget.get(rule.targetId) ?? { allow: 0, deny: 0 };
+    byTarget.set(rule.targetId, { ...rule, allow: rule.allow | allow, deny: rule.deny | deny });
+  }
+  return [...byTarget.values()];
 }

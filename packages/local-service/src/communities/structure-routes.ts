@@ -8,11 +8,11 @@ import type { Service } from '../service';
 import { type ChannelGroup, completeOrder } from './channel-order';
 import type { CommunityDirectory, MemberRequest } from './community-directory';
 import { readName } from './community-input';
-import { CommunityRights } from './community-rights';
+import type { CommunityRights } from './community-rights';
 import { readCryptoMode } from './community-routes';
-import type { CategoryRow, ChannelRow, CommunityRow, RuleRow } from './community-tables';
+import type { CategoryRow, ChannelRow } from './community-tables';
 import type { CommunityViews } from './community-views';
-import { maskOf } from './permissions';
+import { NO_PERMISSIONS } from './permissions';
 
 const MOST_CHANNELS = 2000;
 
@@ -51,50 +51,33 @@ export function registerStructureRoutes(
 
   /**
    * Channels that are private because of their category stay private without one, whether it is deleted or they are
-   * dragged past its end. A channel's own rules take precedence.
+   * dragged past its end. They take its rules along, but for what their own ones decide in any case.
    */
-  const keepCategoryRules = (
-    rights: CommunityRights,
-    community: CommunityRow,
-    channelIds: readonly string[],
-  ) => {
+  const keepCategoryRules = (rights: CommunityRights, channelIds: readonly string[]) => {
     for (const channelId of channelIds) {
-      const channel = rights.channels.get(channelId) as ChannelRow;
-      const { categoryId } = channel;
+      const { communityId, categoryId } = rights.channels.get(channelId) as ChannelRow;
       if (!categoryId) continue;
       const own = rights.rulesOf(channelId);
-      const keep = (rule: Omit<RuleRow, 'id' | 'categoryId' | 'channelId'>) =>
+      const depth = 1 + Math.max(0, ...own.map((rule) => rule.depth));
+      for (const { targetType, targetId, allow, deny } of rights.rulesOf(categoryId)) {
+        const decided = own
+          .filter((rule) => rule.targetId === targetId || rights.roles.get(rule.targetId)?.isEveryone)
+          .reduce((mask, rule) => mask | rule.allow | rule.deny, NO_PERMISSIONS);
+        if (!((allow | deny) & ~decided)) continue;
         database.run(
-          `INSERT OR REPLACE INTO permissionRules
-             (id, communityId, channelId, targetType, targetId, allow, deny, keptFrom)
-           VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+          `INSERT INTO permissionRules
+             (id, communityId, channelId, depth, targetType, targetId, allow, deny, keptFrom)
+           VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
           randomUUID(),
-          community.id,
+          communityId,
           channelId,
-          rule.targetType,
-          rule.targetId,
-          rule.allow,
-          rule.deny,
-          ruleFor(own, rule.targetType, rule.targetId) ? null : categoryId,
+          depth,
+          targetType,
+          targetId,
+          allow & ~decided,
+          deny & ~decided,
+          categoryId,
         );
-      const deniedToAll = own.find(({ targetId }) => rights.roles.get(targetId)?.isEveryone)?.deny ?? 0;
-      for (const { targetType, targetId, ...rule } of rights.rulesOf(categoryId)) {
-        const same = ruleFor(own, targetType, targetId);
-        const allow = (same?.allow ?? 0) | (rule.allow & ~deniedToAll & ~(same?.deny ?? 0));
-        const deny = (same?.deny ?? 0) | (rule.deny & ~(same?.allow ?? 0));
-        keep({ targetType, targetId, allow, deny });
-      }
-      if (own.length === 0) continue;
-      // Beside each other, what one role of a member allows wins over what another one denies.
-      const after = new CommunityRights(database, community);
-      for (const userId of rights.memberIds) {
-        const had = rights.inPlace(userId, channel);
-        const gained = after.inPlace(userId, { id: channelId, categoryId: null }) & ~had;
-        if (!gained) continue;
-        // Without seeing a channel, nobody has any other right in it.
-        const taken = had ? gained : maskOf('VIEW_CHANNEL');
-        const { allow = 0, deny = 0 } = ruleFor(after.rulesOf(channelId), 'member', userId) ?? {};
-        keep({ targetType: 'member', targetId: userId, allow: allow & ~taken, deny: deny | taken });
       }
     }
   };
@@ -131,7 +114,7 @@ export function registerStructureRoutes(
     const { userId, community, rights, category } = directory.requireCategory(request);
     rights.require(userId, 'MANAGE_CHANNELS');
     directory.change(community.id, () => {
-      keepCategoryRules(rights, community, channelsIn(rights, category.id));
+      keepCategoryRules(rights, channelsIn(rights, category.id));
       place(null, [...channelsIn(rights, null), ...channelsIn(rights, category.id)]);
       database.run('DELETE FROM communityCategories WHERE id = ?', category.id);
       placeCategories([...rights.categories.keys()].filter((id) => id !== category.id));
@@ -192,7 +175,7 @@ export function registerStructureRoutes(
       }
     }
     directory.change(community.id, () => {
-      keepCategoryRules(rights, community, order.get(null) ?? []);
+      keepCategoryRules(rights, order.get(null) ?? []);
       placeCategories(categoryIds);
       for (const [categoryId, channelIds] of order) place(categoryId, channelIds);
     });
@@ -218,7 +201,7 @@ export function registerStructureRoutes(
         : channel.position;
     directory.change(community.id, () => {
       if (isMoved) {
-        if (!categoryId) keepCategoryRules(rights, community, [channel.id]);
+        if (!categoryId) keepCategoryRules(rights, [channel.id]);
         place(
           channel.categoryId,
           channelsIn(rights, channel.categoryId).filter((id) => id !== channel.id),
@@ -301,9 +284,6 @@ export function registerStructureRoutes(
     });
   });
 }
-
-const ruleFor = (rules: readonly RuleRow[], targetType: string, targetId: string) =>
-  rules.find((one) => one.targetType === targetType && one.targetId === targetId);
 
 function readGroups(body: Fields): ChannelGroup[] {
   return body.list('channelGroups', MOST_CHANNELS).map((group) => {
