@@ -207,19 +207,21 @@ export class GroupUpkeep {
   /** Returns whether it is in order now. */
   private async maintainGroup(chat: RecoveryChat): Promise<boolean> {
     const { chatId, hasWaitingDevices } = chat;
-    const isInside = await this.isInside(chat);
-    try {
-      if (isInside) await this.log.membership.maintainGroupMaterial(chatId, hasWaitingDevices);
+    if (!(await this.isInside(chat))) {
       // Whoever is to let this device in may be gone: it waits no longer than it has to.
-      else {
-        await this.readOutside(chat).catch(() => {});
-        await this.log.welcomes.ensureCurrentAdmission(chatId).catch(() => {});
-      }
+      await this.readOutside(chat).catch(() => {});
+      const hasJoined = await this.log.welcomes.ensureCurrentAdmission(chatId).catch(() => false);
+      // Whoever has just let it in goes on with the others.
+      if (!hasJoined) await this.enrollment.resumeEnrollment(chatId, 'routine');
+      return false;
+    }
+    try {
+      await this.log.membership.maintainGroupMaterial(chatId, hasWaitingDevices);
     } finally {
       // A member who wants to come back without having keys would keep all newcomers outside.
       await this.enrollment.resumeEnrollment(chatId, 'routine');
     }
-    return isInside && this.enrollment.isProtected(chatId);
+    return this.enrollment.isProtected(chatId);
   }
 
   private async openMatter({ chatId }: RecoveryChat): Promise<OpenMatter | undefined> {

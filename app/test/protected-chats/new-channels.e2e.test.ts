@@ -1,28 +1,24 @@
+import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Installation } from './installation';
-import { begin, trustOf } from './trusted-devices';
+import { trustOf } from './trusted-devices';
 import { World } from './world';
 
-const PEOPLE = 18;
-const ONLINE = 6;
-/** More than anybody has keys for while they are away. */
-const CHANNELS = 10;
-/** In the application each step starts a process. */
-const STEP_MS = 60;
-const PASS_MS = 300;
+/** So many that they are set up one after another. */
+const PEOPLE = 16;
+const STEP_MS = 5;
 
 let world: World;
 let founder: Installation;
 let others: Installation[];
 
 beforeAll(async () => {
-  // However long it takes on a busy machine, nobody's turn comes.
-  vi.useFakeTimers({ toFake: ['performance'] });
   world = await World.start();
   const join = async () => {
-    const { device } = await begin(world, 'Участник');
+    const device = world.install(await TestClient.register(world.service.origin, 'Участник'));
+    await device.transport.registerFirstDevice();
     await trustOf(device).ensureRecoveryKey();
-    await trustOf(device).ensureKeyPackage();
+    await device.transport.publishKeyPackage();
     return device;
   };
   [founder, ...others] = (await Promise.all(Array.from({ length: PEOPLE }, join))) as [Installation];
@@ -32,11 +28,9 @@ afterAll(async () => {
   await world.close();
 });
 
-const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
-
 /** Returns the chat, and whether all can write there now. */
-async function openChannel(): Promise<{ chatId: string; isReady: boolean }> {
-  const participantIds = others.map(({ userId }) => userId);
+async function openChannel(members: readonly Installation[]): Promise<{ chatId: string; isReady: boolean }> {
+  const participantIds = members.map(({ userId }) => userId);
   const fields = { title: 'Канал', participantIds, cryptoMode: 'e2ee_enrolling' };
   const { chatId } = (await founder.client.post('/chats/group', fields)).body;
   await founder.transport.resumeEnrollment(chatId).catch(() => {});
@@ -44,40 +38,45 @@ async function openChannel(): Promise<{ chatId: string; isReady: boolean }> {
   return { chatId, isReady: chat.cryptoMode === 'e2ee_required' };
 }
 
-/** As the application does, also while a channel is being set up. */
-async function live(member: Installation, isOver: () => boolean): Promise<void> {
-  const chatIds = new Set<string>();
-  while (!isOver()) {
-    for (const chatId of (await trustOf(member).joinAvailableWelcomes()).joined) chatIds.add(chatId);
-    for (const chatId of chatIds) await member.transport.sync(chatId).catch(() => {});
-    await trustOf(member).maintainGroups();
-    await pause(PASS_MS);
-  }
-}
+test('who sets up several large channels at once can write in each, though the others are away', async () => {
+  // Everybody has one key.
+  const channels = await Promise.all([others, others].map(openChannel));
+  expect(channels.map(({ isReady }) => isReady)).toEqual([true, true]);
+});
 
-test('whoever has just been let into a new channel leaves the others to the one who does that', async () => {
-  const online = others.slice(0, ONLINE);
-  for (const member of [founder, ...online]) {
-    await trustOf(member).maintainGroups();
-    const { fetch } = member.services;
-    member.services.fetch = async (url, init) => {
-      if (init.method === 'POST') await pause(STEP_MS);
-      return fetch(url, init);
+test.each(['before', 'while'])(
+  'who is let into a new channel %s looking after groups leaves the others to the one who does that',
+  async (when) => {
+    // Nobody's turn comes, however long it takes on a busy machine, but nothing waits for ever.
+    vi.useFakeTimers({ toFake: ['performance'] });
+    const online = others.slice(0, 3);
+    for (const member of [founder, ...online]) {
+      member.watch = () => {
+        vi.advanceTimersByTime(STEP_MS);
+        return 'go on';
+      };
+    }
+    for (const member of online) {
+      await trustOf(member).ensureKeyPackage();
+      await trustOf(member).joinAvailableWelcomes();
+      await trustOf(member).maintainGroups();
+    }
+    const { fetch } = founder.services;
+    founder.services.fetch = async (url, init) => {
+      const answer = await fetch(url, init);
+      if (!url.endsWith('/welcomes') || init.method !== 'POST') return answer;
+      for (const member of online) {
+        if (when === 'before') await trustOf(member).joinAvailableWelcomes();
+        await trustOf(member).maintainGroups();
+      }
+      return answer;
     };
-  }
-  let isOver = false;
-  const lives = online.map((member) => live(member, () => isOver));
-  const { chatId, isReady } = await openChannel();
-  isOver = true;
-  await Promise.all(lives);
-  expect(isReady).toBe(true);
-  const { database } = world.service.service;
-  const query = 'SELECT count(*) AS count FROM keyPackages WHERE claimedFor = ?';
-  // Each away member has only so many keys.
-  expect(database.get<{ count: number }>(query, chatId)!.count).toBeLessThan(PEOPLE * 1.3);
-});
-
-test('who sets up many large channels at once can write in each, though the others are away', async () => {
-  const channels = await Promise.all(Array.from({ length: CHANNELS }, openChannel));
-  expect(channels.map(({ isReady }) => isReady)).toEqual(channels.map(() => true));
-});
+    const { chatId, isReady } = await openChannel(online);
+    founder.services.fetch = fetch;
+    expect(isReady).toBe(true);
+    // All at once they would use up the keys of those who are away.
+    const query = 'SELECT DISTINCT claimedBy FROM keyPackages WHERE claimedFor = ?';
+    const { id } = await founder.transport.identity();
+    expect(world.service.service.database.all(query, chatId)).toEqual([{ claimedBy: id }]);
+  },
+);
