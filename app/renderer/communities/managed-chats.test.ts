@@ -22,7 +22,8 @@ function open() {
     isMessengerChat: (chatId) => chatId === 'anna and boris',
   });
   managed.start();
-  const read = async () => (await managed.read()).map(({ chatId }) => chatId);
+  const read = async () =>
+    (await managed.read()).flatMap(({ chatId, turn }) => (turn === 'never' ? [] : chatId));
   return { managed, read, getCommunity, records, listeners };
 }
 

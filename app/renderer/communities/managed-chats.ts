@@ -4,7 +4,7 @@ import type { RealtimeClient } from '../core/realtime-client';
 import { subscribeRealtime } from '../core/realtime-subscription';
 import { SingleRuns } from '../core/single-run';
 import { within } from '../core/time-limit';
-import type { ChatsToSetUp, ChatToSetUp } from '../e2ee/new-chats';
+import type { ChatsToSetUp, ListedChat } from '../e2ee/new-chats';
 
 /** Everything else that runs by itself waits for this. */
 const LONGEST_LOOK_MS = 5_000;
@@ -21,10 +21,10 @@ interface ManagedChatsServices {
   isMessengerChat(chatId: string): boolean;
 }
 
-/** The chats that the user may have to set up: those of all channels that they manage, and new groups. */
+/** The chats of all channels, which whoever manages them sets up, and new groups. */
 export class ManagedChats implements AccountPart, ChatsToSetUp {
   /** By community, as long as nothing has changed there. */
-  private readonly channels = new Map<string, readonly ChatToSetUp[]>();
+  private readonly channels = new Map<string, readonly ListedChat[]>();
   private readonly loads = new SingleRuns();
   private changes = 0;
   /** Looks in a row that left a community unread. */
@@ -51,7 +51,7 @@ export class ManagedChats implements AccountPart, ChatsToSetUp {
     return [this.changes, this.partialLooks, ...communityIds, ...this.services.newGroupIds()].join();
   }
 
-  async read(): Promise<ChatToSetUp[]> {
+  async read(): Promise<ListedChat[]> {
     const { communities, newGroupIds, isMessengerChat } = this.services;
     const unread = communities().filter(({ id }) => !this.channels.has(id));
     const loads = unread.map(({ id }) => this.loads.of(id, () => this.load(id)).join());
@@ -60,7 +60,7 @@ export class ManagedChats implements AccountPart, ChatsToSetUp {
     const isPartial = communities().some(({ id }) => !this.channels.has(id));
     this.partialLooks = isPartial ? Math.min(this.partialLooks + 1, MOST_REPEATED_LOOKS) : 0;
     const channels = communities().flatMap(({ id }) => this.channels.get(id) ?? []);
-    const groups = newGroupIds().map((chatId) => ({ chatId, isOwners: false }));
+    const groups = newGroupIds().map((chatId) => ({ chatId, turn: 'later' }) as const);
     return [...channels.filter(({ chatId }) => !isMessengerChat(chatId)), ...groups];
   }
 
@@ -68,10 +68,11 @@ export class ManagedChats implements AccountPart, ChatsToSetUp {
     const { changes } = this;
     const { community } = await this.services.communitiesApi.getCommunity(communityId);
     if (changes !== this.changes) return;
-    const isOwners = community.currentMember.isOwner;
-    const managed = community.channels
-      .filter(({ effectivePermissions }) => isOwners || effectivePermissions.includes('MANAGE_CHANNELS'))
-      .map(({ chatId }) => ({ chatId, isOwners }));
-    this.channels.set(communityId, managed);
+    const { isOwner } = community.currentMember;
+    const channels = community.channels.map(({ chatId, effectivePermissions }) => {
+      const isManager = effectivePermissions.includes('MANAGE_CHANNELS');
+      return { chatId, communityId, turn: isOwner ? 'first' : isManager ? 'later' : 'never' } as const;
+    });
+    this.channels.set(communityId, channels);
   }
 }

@@ -5,7 +5,7 @@ import type { Enrollment } from './groups/enrollment';
 import type { GroupLog } from './groups/group-log';
 import type { SelfGroup } from './groups/self-group';
 import type { History } from './history';
-import type { NewChats } from './new-chats';
+import type { ListedChat, NewChats } from './new-chats';
 import { type OpenMatter, OrderlyGroups } from './orderly-groups';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from './transport-errors';
 
@@ -21,6 +21,12 @@ const WAITING_TEXTS = ['Группа ждёт', 'Одно из доверенн�
 const MAX_ROUTINE_LOOKS = 20;
 /** Nor for all the channels of a new community. */
 const SETTING_UP_MS = 5_000;
+
+interface ListedGroup {
+  readonly chat: ListedChat;
+  /** Undefined as long as nobody has begun to set it up. */
+  readonly group: RecoveryChat | undefined;
+}
 
 /** Keeps the groups of all chats fresh while the user does something else. */
 export class GroupUpkeep {
@@ -63,6 +69,8 @@ export class GroupUpkeep {
     const chats = await this.log.groups.recoveryChats();
     await this.forgetLeftGroups(chats);
     const orderly = await this.orderlyGroups(chats);
+    const listed = await this.listedChats(chats, orderly);
+    await this.offerKeys(listed).catch(() => {});
     const waiting: MaintenanceNotice[] = [];
     try {
       await this.selfGroup.membership.maintainGroupMaterial(this.log.groups.selfChatId);
@@ -109,34 +117,58 @@ export class GroupUpkeep {
       }
     }
     orderly.save();
-    const isAllSetUp = await this.setUpNewChats(orderly.newChats, chats, pause);
+    const isAllSetUp = await this.setUpNewChats(listed, orderly.newChats, pause);
     return { waiting, isComplete: isComplete && isAllSetUp };
+  }
+
+  /** Without those whose groups are known to be in order. */
+  private async listedChats(chats: readonly RecoveryChat[], orderly: OrderlyGroups): Promise<ListedGroup[]> {
+    const listed = (await this.link.services.chatsToSetUp?.read()) ?? [];
+    const groups = new Map(chats.map((chat) => [chat.chatId, chat]));
+    return listed.flatMap((chat) => {
+      const group = groups.get(chat.chatId);
+      return group && orderly.isUnchanged(group) ? [] : { chat, group };
+    });
+  }
+
+  /** Each takes a key of this device as soon as somebody lets it in, perhaps while it is away. */
+  private async offerKeys(listed: readonly ListedGroup[]): Promise<void> {
+    let outside = 0;
+    for (const { group } of listed) if (!group || !(await this.isInside(group))) outside++;
+    if (outside > 0) await this.log.keyPackages.ensureKeyPackage(outside);
   }
 
   /** Nobody can write in a channel before somebody who manages it has done so. Returns whether none is left for soon. */
   private async setUpNewChats(
+    listed: readonly ListedGroup[],
     newChats: NewChats,
-    groups: readonly RecoveryChat[],
     pause: () => Promise<unknown>,
   ): Promise<boolean> {
-    const found = await this.link.services.chatsToSetUp?.read();
-    if (!found) return true;
-    const known = new Set(groups.map(({ chatId }) => chatId));
-    const { waiting, now } = newChats.inTurn(found.filter(({ chatId }) => !known.has(chatId)));
+    const waiting = newChats.waiting(listed.flatMap(({ chat, group }) => (group ? [] : chat)));
+    if (!waiting.length) return true;
+    const underWay = new Map<ListedChat, number>();
+    for (const { chat, group } of listed) {
+      const isReady = () => this.enrollment.isProtected(chat.chatId).catch(() => true);
+      if (group && !(await isReady())) underWay.set(chat, group.sequence);
+    }
+    const now = newChats.inTurn(waiting, underWay);
     const begin = performance.now();
     let tried = 0;
-    for (const chatId of now) {
+    for (const chat of now) {
+      // Whoever is at it goes on with the next one.
+      if (newChats.isLeftToOthers(chat)) continue;
       if (tried > 0 && performance.now() - begin > SETTING_UP_MS) break;
       await pause();
       tried++;
       try {
-        await this.link.withMetadataSnapshot(() => this.enrollment.setUp(chatId));
-        newChats.noteDone(chatId);
+        const isDone = await this.link.withMetadataSnapshot(() => this.enrollment.setUp(chat.chatId));
+        if (isDone) newChats.noteDone(chat);
+        else newChats.noteOthers(chat);
       } catch (error) {
-        console.warn('[crypto] a chat could not be set up yet', chatId, error);
-        newChats.noteFailure(chatId, error);
-        // Whoever is at it goes on with the next one, and a bad line is bad for all.
-        if (newChats.isLeftToOthers || isCryptoNetworkError(error)) break;
+        console.warn('[crypto] a chat could not be set up yet', chat.chatId, error);
+        newChats.noteFailure(chat, error);
+        // A bad line is bad for all.
+        if (isCryptoNetworkError(error)) break;
       }
     }
     return tried === waiting.length;

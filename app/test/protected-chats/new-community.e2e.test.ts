@@ -1,10 +1,13 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { ManagedChats } from '../../renderer/communities/managed-chats';
 import type { Installation } from './installation';
-import { trustOf } from './trusted-devices';
+import { maintain, trustOf } from './trusted-devices';
 import { World } from './world';
 
 const PASS_MS = 15_000;
+const MINUTE = 60_000;
+/** Time passes only with what the devices ask for, so that nothing depends on how busy the machine is, or waits for ever. */
+const REQUEST_MS = 5;
 
 let world: World;
 let owner: Installation;
@@ -12,8 +15,8 @@ let manager: Installation;
 let guest: Installation;
 
 beforeAll(async () => {
-  vi.useFakeTimers({ toFake: ['Date', 'performance'], shouldAdvanceTime: true });
-  world = await World.start({ accessTokenSeconds: 86_400 });
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
+  world = await World.start({ accessTokenSeconds: 10 * 86_400 });
   [owner, manager, guest] = await world.registerAll('Анна', 'Вера', 'Борис');
 });
 afterAll(async () => {
@@ -21,37 +24,29 @@ afterAll(async () => {
   await world.close();
 });
 
-interface NewCommunity {
-  communityId: string;
-  chatIds: string[];
-}
-
-/** Nobody has opened any of its channels. */
-async function found(channels: number): Promise<NewCommunity> {
-  const { community } = (await owner.client.post('/communities', { name: 'Двор' })).body;
+/** Nobody has opened any of its channels. The first member may manage them, too. */
+async function found(channels: number, members = [manager, guest], founder = owner): Promise<string[]> {
+  const { community } = (await founder.client.post('/communities', { name: 'Двор' })).body;
   const path = `/communities/${community.id}`;
   for (let count = community.channels.length; count < channels; count++)
-    await owner.client.post(`${path}/channels`, { name: `канал ${count}`, type: 'text', categoryId: null });
-  const { token } = (await owner.client.post(`${path}/invites`, {})).body.invite;
-  for (const member of [manager, guest]) await member.client.post(`/invites/${token}/accept`);
-  const { roles } = (await owner.client.get(`${path}/roles`)).body;
+    await founder.client.post(`${path}/channels`, { name: `канал ${count}`, type: 'text', categoryId: null });
+  const { token } = (await founder.client.post(`${path}/invites`, {})).body.invite;
+  for (const member of members) await member.client.post(`/invites/${token}/accept`);
+  const { roles } = (await founder.client.get(`${path}/roles`)).body;
   const { id } = roles.find(({ managed }: { managed: boolean }) => managed);
-  await owner.client.put(`${path}/members/${manager.userId}/roles/${id}`);
-  for (const member of [owner, manager, guest]) follow(member, community.id);
-  const { body } = await owner.client.get(path);
-  return {
-    communityId: community.id,
-    chatIds: body.community.channels.map(({ chatId }: { chatId: string }) => chatId),
-  };
+  await founder.client.put(`${path}/members/${members[0]!.userId}/roles/${id}`);
+  for (const member of [founder, ...members]) follow(member, [community.id]);
+  const { body } = await founder.client.get(path);
+  return body.community.channels.map(({ chatId }: { chatId: string }) => chatId);
 }
 
 /** As its page does. */
-function follow(member: Installation, communityId: string): void {
+function follow(member: Installation, communityIds: readonly string[], newGroupIds: string[] = []): void {
   const chatsToSetUp = new ManagedChats({
     communitiesApi: { getCommunity: async (id) => (await member.client.get(`/communities/${id}`)).body },
     realtime: { on: () => {}, off: () => {} },
-    communities: () => [{ id: communityId }],
-    newGroupIds: () => [],
+    communities: () => communityIds.map((id) => ({ id })),
+    newGroupIds: () => newGroupIds,
     isMessengerChat: () => false,
   });
   Object.assign(member.services, { chatsToSetUp });
@@ -63,7 +58,9 @@ async function pass(...members: Installation[]): Promise<string[]> {
   const requests: string[] = [];
   for (const member of members) {
     member.watch = (step) => {
-      if (!step.startsWith('core.')) requests.push(step);
+      if (step.startsWith('core.')) return 'go on';
+      vi.advanceTimersByTime(REQUEST_MS);
+      requests.push(step);
       return 'go on';
     };
   }
@@ -73,8 +70,10 @@ async function pass(...members: Installation[]): Promise<string[]> {
 
 const claims = (requests: readonly string[]) => requests.filter((step) => step.endsWith('/claim')).length;
 
+const modeOf = async (chatId: string) => (await manager.client.get(`/chats/${chatId}`)).body.chat.cryptoMode;
+
 test('members can write in channels that the owner has never opened', async () => {
-  const { chatIds } = await found(2);
+  const chatIds = await found(2);
   const requests = await pass(owner, guest);
   expect(claims(requests)).toBe(chatIds.length);
   for (const chatId of chatIds) {
@@ -86,25 +85,77 @@ test('members can write in channels that the owner has never opened', async () =
 });
 
 test('while the owner is away, somebody else who manages the channels sets them up', async () => {
-  const { chatIds } = await found(2);
+  const chatIds = await found(2);
   expect(claims(await pass(manager))).toBe(0);
   for (let round = 0; round < 4; round++) await pass(manager, guest);
   for (const chatId of chatIds) await guest.transport.send(chatId, 'есть кто?');
   expect(await manager.read(chatIds[1]!)).toEqual(['есть кто?']);
 });
 
+test('a new owner sets up the group that its founder has left without doing so', async () => {
+  const fields = {
+    title: 'Поход',
+    participantIds: [manager.userId, guest.userId],
+    cryptoMode: 'e2ee_enrolling',
+  };
+  const { chatId } = (await owner.client.post('/chats/group', fields)).body;
+  follow(manager, [], [chatId]);
+  for (let round = 0; round < 6; round++) await pass(manager);
+  const heir = { newOwnerUserId: manager.userId, confirmed: true };
+  await owner.client.post(`/chats/${chatId}/transfer-ownership`, heir);
+  await owner.client.post(`/chats/${chatId}/leave`, {});
+  for (let minutes = 0; minutes < 10; minutes++) {
+    vi.advanceTimersByTime(MINUTE);
+    await pass(manager);
+  }
+  expect(await modeOf(chatId)).toBe('e2ee_required');
+});
+
+test('nobody begins the next channel while the owner lets one after another into a large one', async () => {
+  const [first, next] = await found(2, [manager, guest, ...(await world.registerAll('Вадим', 'Глеб'))]);
+  const { fetch } = owner.services;
+  const requests: string[] = [];
+  owner.services.fetch = async (url, init) => {
+    const answer = await fetch(url, init);
+    if (init.method === 'POST' && url.endsWith('/welcomes')) {
+      vi.advanceTimersByTime(10_000);
+      requests.push(...(await pass(manager)));
+    }
+    return answer;
+  };
+  await pass(owner);
+  owner.services.fetch = fetch;
+  expect(requests.filter((step) => step.includes(`${next}/enrollment/claim`))).toEqual([]);
+  expect(await modeOf(first!)).toBe('e2ee_required');
+  for (let round = 0; round < 4; round++) await pass(owner);
+  expect(await modeOf(next!)).toBe('e2ee_required');
+});
+
+test('who closes the computer after joining a community of many channels can write in each the next day', async () => {
+  const newcomer = await world.register('Клара');
+  const chatIds = await found(9, [newcomer]);
+  await pass(newcomer);
+  await pass(owner);
+  const { chatId } = await guest.transport.beginDirect(newcomer.userId, 'Ты где?');
+  vi.advanceTimersByTime(24 * 60 * MINUTE);
+  await maintain(newcomer);
+  for (const id of [chatId, ...chatIds]) await newcomer.transport.send(id, 'я здесь');
+  expect(await guest.read(chatId)).toEqual(['Ты где?', 'я здесь']);
+});
+
 test('several devices that may set up the channels take turns', async () => {
-  const laptop = await world.addDevice(owner);
-  const { chatIds, communityId } = await found(6);
-  follow(laptop, communityId);
+  const desktop = await world.register('Олег');
+  const laptop = await world.addDevice(desktop);
+  const chatIds = await found(4, [manager, guest], desktop);
+  Object.assign(laptop.services, { chatsToSetUp: desktop.services.chatsToSetUp });
   let claimed = 0;
-  for (let round = 0; round < 4; round++) claimed += claims(await pass(owner, laptop, manager));
+  for (let round = 0; round < 4; round++) claimed += claims(await pass(desktop, laptop, manager));
   expect(claimed).toBeLessThan(chatIds.length * 1.5);
   for (const chatId of chatIds) await guest.transport.send(chatId, 'есть кто?');
 });
 
 test('a channel that can not be set up keeps no other one closed, and is tried less and less', async () => {
-  const { chatIds } = await found(4);
+  const chatIds = await found(4);
   const [broken, ...others] = chatIds;
   const path = `${broken}/enrollment/claim$`;
   world.service.faults!.add({ method: 'POST', path, status: 400, times: 1_000 });
@@ -112,22 +163,24 @@ test('a channel that can not be set up keeps no other one closed, and is tried l
   for (const chatId of others) await guest.transport.send(chatId, 'есть кто?');
   let tried = 0;
   for (let minutes = 0; minutes < 120; minutes += 5) {
-    vi.advanceTimersByTime(5 * 60_000);
+    vi.advanceTimersByTime(5 * MINUTE);
     tried += claims(await pass(owner));
   }
   expect(tried).toBeLessThan(8);
   world.service.faults!.clear();
-  vi.advanceTimersByTime(60 * 60_000);
+  vi.advanceTimersByTime(60 * MINUTE);
   await pass(owner);
   await guest.transport.send(broken!, 'теперь и здесь');
 });
 
 test('somebody else goes on when the owner is gone for good in the midst of it', async () => {
-  const { chatIds } = await found(2);
+  const chatIds = await found(2);
   owner.watch = (step) => (/^POST .*welcomes$/.test(step) ? 'die before' : 'go on');
-  void trustOf(owner).maintainGroups();
-  await owner.death;
-  for (let round = 0; round < 20; round++) await pass(manager, guest);
+  const isOver = trustOf(owner).maintainGroups();
+  expect(await Promise.race([owner.death, isOver])).toBeUndefined();
+  // What the owner has begun is kept for them for a while.
+  vi.advanceTimersByTime(5 * MINUTE);
+  for (let round = 0; round < 6; round++) await pass(manager, guest);
   for (const chatId of chatIds) {
     await guest.transport.send(chatId, 'есть кто?');
     expect(await manager.read(chatId)).toEqual(['есть кто?']);

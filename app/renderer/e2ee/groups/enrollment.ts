@@ -135,11 +135,13 @@ export class Enrollment {
     await this.inOrder(chatId, () => this.resumeEnrollmentUnlocked(chatId, purpose));
   }
 
-  /** Sets up a chat that nobody has opened yet, if that is for this user to do. */
-  async setUp(chatId: string): Promise<void> {
+  /** Sets up a chat that nobody has opened yet. False as long as that is not for this user to do. */
+  async setUp(chatId: string): Promise<boolean> {
     const chat = await this.chat(chatId);
-    if (chat.cryptoMode === 'e2ee_enrolling' && this.mayInitiate(chat))
-      await this.resumeEnrollment(chatId, 'routine');
+    if (chat.cryptoMode !== 'e2ee_enrolling') return true;
+    if (!this.mayInitiate(chat)) return false;
+    await this.resumeEnrollment(chatId, 'routine');
+    return true;
   }
 
   private async firstMessage(chatId: string) {

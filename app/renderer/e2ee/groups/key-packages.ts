@@ -25,8 +25,8 @@ export class KeyPackages {
     );
   }
 
-  /** Keeps enough of them on the service for groups that add this device while it is away. */
-  ensureKeyPackage(): Promise<void> {
+  /** Keeps enough of them on the service for groups that add this device while it is away; so many more are known to come. */
+  ensureKeyPackage(expected = 0): Promise<void> {
     return this.inOrder(async () => {
       const { pending } = await this.link.store.pending_key_package();
       if (pending) await this.publishKeyPackageUnlocked();
@@ -40,7 +40,7 @@ export class KeyPackages {
       const daily = Math.min(Math.floor(newestAge / DAY_SECONDS), FRESH_KEY_PACKAGES);
       // Whoever is written to by many strangers needs more: without any left, they can't be answered until they return.
       const used = refs.length - count;
-      const target = used > count ? Math.max(FRESH_KEY_PACKAGES, 2 * used) : FRESH_KEY_PACKAGES;
+      const target = Math.max(FRESH_KEY_PACKAGES + expected, used > count ? 2 * used : 0);
       // Those of one busy day expire together: the daily ones are published even so.
       const missing = Math.max(Math.min(target - freshCount, MAX_KEY_PACKAGES - count), daily);
       for (let published = 0; published < missing; published++) await this.publishKeyPackageUnlocked();
