@@ -99,6 +99,21 @@ test('a join asked for while there is no connection yet goes out with it', async
   expect(joins()).toEqual([{ chatId: 'early' }]);
 });
 
+test('a call begun without a connection does not ring once there is one', async () => {
+  await connect();
+  const lost = next('disconnect');
+  const back = next('connect');
+  service.connections[0]?.conn.close();
+  await lost;
+  client.startCall('request', 'chat', 'boris');
+  await back;
+  const heard = next('pong');
+  service.respond = (socket, event) => event === 'ping' && socket.emit('pong');
+  client.ping();
+  await heard;
+  expect(service.received.map(([event]) => event)).not.toContain('call:start');
+});
+
 test('after disconnect nothing is joined again, and listeners hear the next connection', async () => {
   confirmJoins();
   await connect();

@@ -216,8 +216,9 @@ export class RealtimeClient {
     this.socket?.emit('typing:stop', { chatId });
   }
 
+  /** Without a connection nothing is kept, which would ring whenever there is one. */
   startCall(requestId: string, chatId: string, targetUserId: string, trace?: TelemetryTraceSnapshot): void {
-    this.socket?.emit('call:start', { requestId, chatId, targetUserId, trace });
+    if (this.connected) this.socket?.emit('call:start', { requestId, chatId, targetUserId, trace });
   }
 
   acceptCall(callId: string, trace?: TelemetryTraceSnapshot): void {
