@@ -203,6 +203,31 @@ test('who closes the computer while their microphone is being published is not i
   expect(world.state).toMatchObject({ visit: null, busy: false, hasLeft: false, statusText: '', errorText });
 });
 
+test('who closes the computer while the service lets them in is not heard on waking', async () => {
+  let answer = () => {};
+  world.join = () =>
+    new Promise((resolve) => {
+      answer = () => resolve(world.access());
+    });
+  world.room.toggleJoinMicrophone();
+  const joining = world.room.joinMeeting();
+  await vi.advanceTimersByTimeAsync(1_000);
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  await vi.advanceTimersByTimeAsync(1_000);
+  answer();
+  await joining;
+  expect(world.state).toMatchObject({ visit: null, busy: false, errorText: 'Не удалось подключиться' });
+  expect(world.left).toEqual(['token 1']);
+});
+
+test('whom the organizer removes while they are joining reads that', async () => {
+  FakeVisit.publishing = never();
+  void world.room.joinMeeting();
+  await vi.advanceTimersByTimeAsync(0);
+  FakeVisit.all[0]?.services.lost(true);
+  expect(world.state.errorText).toBe('Доступ к встрече завершён');
+});
+
 test('the application waits until the service knows that the user has left', async () => {
   await world.room.joinMeeting();
   const quit = vi.fn();

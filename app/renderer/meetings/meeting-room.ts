@@ -2,6 +2,7 @@ import { MEETINGS_WEB_ORIGIN } from '@nadri/shared/configuration';
 import { parseMeetingLink } from '@nadri/shared/links/meeting-link';
 import { createStore } from 'zustand/vanilla';
 import { beforeClosing } from '../core/closing';
+import { SleepWatch } from '../core/sleep-watch';
 import { UserError } from '../core/user-error';
 import type { PlatformAdapter } from '../platform/platform';
 import { downloadMeetingDiagnostics } from './diagnostics/meeting-diagnostics-store';
@@ -257,8 +258,9 @@ export class MeetingRoom {
   readonly joinMeeting = () =>
     this.run(async (isWanted) => {
       this.set({ statusText: 'Подключаемся к встрече…' });
+      const sleep = new SleepWatch();
       try {
-        await this.join(isWanted);
+        await this.join(isWanted, sleep);
       } catch (error) {
         if (!isWanted()) return;
         this.endVisit();
@@ -267,10 +269,12 @@ export class MeetingRoom {
         // The reason may be a recording that has begun since the last look.
         if (statusOf(error) === 409) this.recordingNotice.watch(this.state.getState().link);
         throw error;
+      } finally {
+        sleep.stop();
       }
     });
 
-  private async join(isWanted: () => boolean): Promise<void> {
+  private async join(isWanted: () => boolean, sleep: SleepWatch): Promise<void> {
     const { link, displayName } = this.state.getState();
     const consent = this.recordingNotice.state.getState();
     if (!link) return;
@@ -298,12 +302,16 @@ export class MeetingRoom {
       lost: (isDismissed) => {
         if (this.visit !== visit) return;
         const isJoining = this.state.getState().visit === null;
-        this.leave(isDismissed ? 'Доступ к встрече завершён' : 'Соединение завершено');
-        if (isJoining) this.set({ statusText: '', errorText: CONNECTION_FAILED });
+        const reason = isDismissed ? 'Доступ к встрече завершён' : 'Соединение завершено';
+        this.leave(reason);
+        if (isJoining) this.set({ statusText: '', errorText: isDismissed ? reason : CONNECTION_FAILED });
       },
     });
     this.visit = visit;
-    await visit.connect(() => this.openChosenMicrophone());
+    await visit.connect(async () => {
+      if (sleep.hasJustWoken) throw new Error('The computer was closed while the user was joining');
+      return this.openChosenMicrophone();
+    });
     if (this.visit !== visit) return;
     this.recordingNotice.watch(null);
     this.set({ visit, testedMicrophone: null, statusText: 'Вы во встрече' });

@@ -135,11 +135,6 @@ export class MeetingVisit {
     const { serverUrl, participantToken } = this.services.access;
     await this.room.connect(serverUrl, participantToken);
     if (this.isOver) return;
-    // The computer was closed while the user was joining.
-    if (this.sleep.hasJustWoken) {
-      this.services.lost(false);
-      return;
-    }
     const microphone = await openMicrophone();
     if (microphone) await this.send(microphone);
     if (this.isOver) return;
