@@ -84,6 +84,8 @@ const CHANGING = ['state', 'error', 'retryable', 'failureCode', 'chatId', 'serve
 const isSame = (known: QueuedItem, item: OutboxItem): boolean =>
   known.durable && CHANGING.every((field) => known[field] === item[field]);
 
+const attemptLock = (id: string): string => `nadri-outbox-attempt-${id}`;
+
 /** Some chats respond slowly; more at a time would use up the connections that other requests need. */
 const CHATS_AT_A_TIME = 4;
 
@@ -308,9 +310,18 @@ export class OutboxDeliveryQueue {
     return this.items.get(id)?.chatId;
   }
 
+  /** Whether another window has deleted what this one still shows. */
+  async isDeletedElsewhere(id: string): Promise<boolean> {
+    if (!this.items.has(id)) return false;
+    await this.list().catch(() => {});
+    this.emit();
+    return !this.items.has(id);
+  }
+
   /** Whether the message is still to be sent: the user has neither stopped nor deleted it, also in no other window. */
   async isWanted(id: string): Promise<boolean> {
     await this.list();
+    this.emit();
     const item = this.items.get(id);
     return !!item && item.state !== 'error' && !this.held.has(id);
   }
@@ -331,9 +342,10 @@ export class OutboxDeliveryQueue {
     return item;
   }
 
-  /** Resolves when no attempt to send the message is running. */
+  /** Resolves when no attempt to send the message is running, also in no other window. */
   async idle(id: string): Promise<void> {
     await this.delivering.get(id);
+    await this.services.locks?.request(attemptLock(id), async () => {});
   }
 
   /** Deletes the unsent messages of a chat that no longer exists. */
@@ -385,7 +397,7 @@ export class OutboxDeliveryQueue {
       while (this.isRunning && this.services.isOnline()) {
         const item = this.delivering.size < CHATS_AT_A_TIME ? this.candidate() : undefined;
         if (item) {
-          const delivery = this.deliverOne(item).finally(() => this.delivering.delete(item.id));
+          const delivery = this.deliverWanted(item).finally(() => this.delivering.delete(item.id));
           this.delivering.set(item.id, delivery);
         } else if (this.delivering.size > 0) {
           const somethingNew = new Promise<void>((resolve) => {
@@ -413,6 +425,15 @@ export class OutboxDeliveryQueue {
         if (retryable || isPostponed) unfinished.add(route);
       }
       return !chatKeys(item).some((key) => blocked.has(key)) && (!!chatId || !unfinished.has(route));
+    });
+  }
+
+  /** Another window may delete it at any moment. */
+  private async deliverWanted(item: QueuedItem): Promise<void> {
+    const { locks } = this.services;
+    if (!locks) return this.deliverOne(item);
+    await locks.request(attemptLock(item.id), async () => {
+      if (await this.isWanted(item.id)) await this.deliverOne(item);
     });
   }
 

@@ -232,6 +232,7 @@ export class Outbox implements AccountPart {
 
   private async discardOnce(knownChatId: string | undefined, id: string): Promise<CancelOutcome> {
     const { modes, protectedChats } = this.services;
+    if (await this.queue.isDeletedElsewhere(id)) return 'cancelled';
     // First, so that it isn't sent even if this window closes now.
     await this.queue.hold([id]);
     // Only the attempt that is under way knows whether there is one.
