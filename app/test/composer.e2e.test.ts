@@ -181,11 +181,11 @@ it('sends files although Nadri is closed at once, or says after the next start t
 
   anna = (await start(installations[0])).page;
   await openChat(anna, 'Борис Громов');
-  await anna.getByText('Не отправлено в чат «Поход»').waitFor();
+  await anna.getByText('Маршрут.txt (чат «Поход»)').waitFor();
   const written = () => anna.getByPlaceholder('Введите сообщение').inputValue();
-  const isShown = (text: string) => anna.locator('main').getByText(text).first().isVisible();
+  const isShown = (text: string) => anna.getByText(text).first().isVisible();
   const end = async () => {
-    if (await isShown('это сохранить: Смета.txt')) return `lost, written: ${await written()}`;
+    if (await isShown('Смета.txt (чат «Борис Громов»)')) return `lost, written: ${await written()}`;
     return (
       (await isShown('Вот смета')) && (await isShown('Смета.txt')) && `sent, written: ${await written()}`
     );

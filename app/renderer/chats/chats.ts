@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react';
 import type { Composer, ComposerTarget } from './composer/composer';
-import type { Composers } from './composer/composers';
 import type { Drafts } from './composer/drafts';
+import type { FilesUnderWay } from './composer/files-under-way';
 import type { Outbox } from './composer/outbox';
 import type { Conversation } from './conversation/conversation';
 import type { ChatList } from './list/chat-list';
@@ -14,7 +14,7 @@ export interface Chats {
   /** The same object for the same chat as long as anybody shows it or it is among those last used. */
   conversation(chatId: string): Conversation;
   composer(target: ComposerTarget): Composer;
-  readonly composers: Pick<Composers, 'state'>;
+  readonly files: Pick<FilesUnderWay, 'state' | 'forgetLost'>;
   /** Texts on their way out. Those of a chat are among its messages already. */
   readonly outbox: Pick<Outbox, 'state' | 'retry' | 'discard'>;
   readonly drafts: Pick<Drafts, 'state'>;

@@ -18,6 +18,7 @@ import { ChatEvents } from './chat-events';
 import { ChatHistoryCache } from './chat-history-cache';
 import type { Chats } from './chats';
 import type { AttachmentUploads } from './composer/attachment-batch';
+import type { Composers } from './composer/composers';
 import { mergeOutboxIntoMessages } from './composer/merge-outbox';
 import { Writing } from './composer/writing';
 import { AccountConversation } from './conversation/account-conversation';
@@ -58,6 +59,7 @@ export interface ChatsSurroundings {
 /** Everything that belongs to the account's chats. */
 export interface AccountChats extends Chats, AccountPart {
   readonly list: AccountChatList;
+  readonly composers: Composers;
   conversation(chatId: string): AccountConversation;
   /** The chat whose messages the user sees at this moment; null for none. */
   setVisibleChat(chatId: string | null): void;
@@ -119,10 +121,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
         return mergeOutboxIntoMessages(messages, writing.outbox.itemsOf(chatId, partnerId), userId);
       },
       beginHistoryLoad: (chatId) => writing.outbox.beginHistoryLoad(chatId),
-      observeAccepted: (chatId, messages) => {
-        writing.composers.observeAccepted(chatId, messages);
-        return writing.outbox.observeAccepted(chatId, messages);
-      },
+      observeAccepted: (chatId, messages) => writing.observeAccepted(chatId, messages),
       retry: (id) => writing.outbox.retry(id),
       discard: (chatId, id) => writing.outbox.discard(chatId, id),
     },
@@ -217,7 +216,8 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     list.forgetPlainHistory();
     surroundings.plainHistoryPurged();
   });
-  list.state.subscribe(({ chatCryptoModes }, before) => {
+  list.state.subscribe(({ chatCryptoModes, chats, changes }, before) => {
+    if (chats !== before.chats || changes !== before.changes) writing.files.chatsChanged();
     if (chatCryptoModes === before.chatCryptoModes) return;
     for (const conversation of conversations.values()) conversation.followMode();
   });
@@ -254,6 +254,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     conversation: (chatId) => conversations.get(chatId),
     composer: (target) => writing.composers.composer(target),
     composers: writing.composers,
+    files: writing.files,
     outbox: writing.outbox,
     drafts: writing.drafts,
     materials: (chatId) =>

@@ -20,18 +20,6 @@ export interface DraftServerState extends DraftState<DraftValue> {
   chatId: string;
 }
 
-/** Files that are being sent, whose names the device keeps for the case that they are lost. */
-export interface UnsentFiles {
-  /** In a plain chat the id that the client gives it. */
-  messageId: string;
-  names: readonly string[];
-  isProtected: boolean;
-  /** The draft that is their caption. */
-  mutationId?: string | undefined;
-  /** Their caption once it is no draft any more, for the case that they are cancelled. */
-  caption?: DraftValue;
-}
-
 /** One chat's draft as it is stored on the device. */
 export interface DraftEntry {
   server: DraftServerState;
@@ -47,7 +35,6 @@ export interface DraftEntry {
   /** Versions that went out as messages. */
   queuedMutations?: string[];
   queuedVersions?: DraftVersion[];
-  unsentFiles?: UnsentFiles[];
 }
 
 export function emptyDraftValue(): DraftValue {

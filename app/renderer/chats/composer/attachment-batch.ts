@@ -46,6 +46,7 @@ export interface AttachmentServices {
   readonly userId: string;
   readonly protectedChats: Pick<ProtectedChats, 'sendAttachments' | 'localHistory' | 'cancelPending'>;
   readonly uploads: AttachmentUploads;
+  readonly files: Pick<FilesUnderWay, 'begin' | 'end'>;
 }
 
 export interface PickedFiles {
@@ -97,7 +98,6 @@ export class AttachmentSender {
   constructor(
     private readonly chatId: string,
     private readonly services: AttachmentServices,
-    private readonly underWay: FilesUnderWay,
   ) {}
 
   /** Resolves once the message is out, in a plain chat once it is on its way. */
@@ -110,7 +110,7 @@ export class AttachmentSender {
         displayMode: !sendAsFile && isMediaType(file.type) ? 'media' : 'file',
       }),
     );
-    if (mode === 'legacy_plain') this.handOver(message, items);
+    if (mode === 'legacy_plain') await this.handOver(message, items);
     else await this.sendProtected(message, items);
   }
 
@@ -128,17 +128,20 @@ export class AttachmentSender {
     if (!batch) return null;
     const outcome = await this.services.protectedChats.cancelPending(this.chatId, batch.messageId);
     if (this.batch === batch) this.batch = null;
-    this.underWay.end(batch.messageId);
+    this.services.files.end(batch.messageId);
     return outcome === 'accepted' ? batch : null;
   }
 
-  private handOver({ caption, reply, store, cancelled }: AttachmentMessage, files: FileToSend[]): void {
-    const { chatId, underWay } = this;
+  private async handOver(
+    { caption, reply, store, cancelled }: AttachmentMessage,
+    files: FileToSend[],
+  ): Promise<void> {
+    const { chatId, services } = this;
     const { local, mutationId } = store.entry(chatId);
     const preparing = local ? store.prepareSend(chatId, mutationId).catch(() => undefined) : undefined;
-    const jobId = this.services.uploads.enqueue({
+    const jobId = services.uploads.enqueue({
       chatId,
-      senderId: this.services.userId,
+      senderId: services.userId,
       caption: caption.text,
       contentFormat: 'markdown',
       linkPreviewDisabled: caption.linkPreviewDisabled,
@@ -151,14 +154,20 @@ export class AttachmentSender {
         return version;
       },
       onCancelled: () => {
-        underWay.end(messageId);
+        services.files.end(messageId);
         cancelled();
       },
-      onSent: () => underWay.end(messageId),
+      onSent: () => services.files.end(messageId),
       onDraftSent: (version) => void store.releaseToOutbox(chatId, mutationId, version),
     });
     const messageId = clientMessageIdOf(jobId);
-    underWay.begin(store, { messageId, names: namesOf(files), isProtected: false });
+    await services.files.begin({
+      chatId,
+      messageId,
+      names: namesOf(files),
+      isProtected: false,
+      caption: local ? { mutationId, value: local } : undefined,
+    });
   }
 
   private async sendProtected(message: AttachmentMessage, items: FileToSend[]): Promise<void> {
@@ -173,11 +182,12 @@ export class AttachmentSender {
     try {
       const { local, mutationId, conflict } = store.entry(chatId);
       if (conflict) throw new Error(draftConflictText);
-      this.underWay.begin(store, {
+      await services.files.begin({
+        chatId,
         messageId,
         names: namesOf(items),
         isProtected: true,
-        mutationId: local ? mutationId : undefined,
+        caption: local ? { mutationId, value: local } : undefined,
       });
       // Without a version the message can't end the draft, so it is ended below.
       const draftVersion = local
@@ -187,10 +197,10 @@ export class AttachmentSender {
       const details = { contentFormat: 'markdown', messageId, draftVersion, messageData } as const;
       await services.protectedChats.sendAttachments(chatId, caption.text, items, details, message.signal);
       if (local) await store.releaseToOutbox(chatId, mutationId, await draftVersion);
-      this.underWay.end(messageId);
+      services.files.end(messageId);
       this.batch = null;
     } finally {
-      if (message.signal.aborted) this.underWay.end(messageId);
+      if (message.signal.aborted) services.files.end(messageId);
       endActivity();
     }
   }

@@ -10,7 +10,7 @@ import { Button } from '../../ui/button';
 import { Notice } from '../../ui/notice';
 import { useChats } from '../chats';
 import type { ConversationState } from '../conversation/conversation';
-import { AttachmentError, LostFiles } from './attachments/attachment-error';
+import { AttachmentError } from './attachments/attachment-error';
 import type { Composer } from './composer';
 import styles from './composer-area.module.css';
 import { useComposerLinkPreview } from './composer-link-preview';
@@ -38,7 +38,6 @@ export function ComposerNotes({ composer, recorder, isPlain, partnerName }: Comp
     <div className={styles.notes}>
       {target.chatId && <ChatNotes chatId={target.chatId} composer={composer} />}
       {!hasFiles && <AttachmentError composer={composer} />}
-      <LostFiles composer={composer} />
       <VoiceFailure composer={composer} recorder={recorder} />
       {sendFailure && (
         <Notice tone="error" title="Сообщение не отправлено" onClose={() => composer.clearErrors()}>

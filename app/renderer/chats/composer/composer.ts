@@ -52,11 +52,6 @@ export interface ComposerState {
   /** The error is about sending them, not about choosing them. */
   readonly attachmentsUnsent: boolean;
 
-  /** How many messages with files or a voice note are not sent yet. */
-  readonly filesUnderWay: number;
-  /** What was being sent when the application was closed, and is lost: the names of files. */
-  readonly lostFiles: readonly string[];
-
   /** In the order of recording. */
   readonly voiceNotes: readonly UnsentVoiceNote[];
 
@@ -86,8 +81,6 @@ export const emptyComposer: ComposerState = {
   attachmentDismissedUrls: [],
   attachmentError: null,
   attachmentsUnsent: false,
-  filesUnderWay: 0,
-  lostFiles: [],
   voiceNotes: [],
   openedChatId: null,
   draftConflict: null,
@@ -133,7 +126,6 @@ export interface Composer {
   /** Closes the dialog and moves its caption into the text. Does nothing while sending. */
   closeAttachments(): void;
   clearAttachmentError(): void;
-  forgetLostFiles(): void;
   sendAttachments(sendAsFile: boolean): Promise<void>;
   /** Cancels the unsent files and texts of a protected chat. */
   cancelPendingSend(): Promise<void>;

@@ -17,16 +17,12 @@ const hasUnsaved = (state: ComposerState): boolean =>
 
 /** The account's composers: one for each chat or person, kept for as long as the account is signed in. */
 export class Composers {
-  readonly state = createStore(() => ({
-    hasUnsaved: false,
-    /** The chats whose files were lost with an earlier page. */
-    chatsWithLostFiles: [] as readonly string[],
-  }));
+  readonly state = createStore(() => ({ hasUnsaved: false }));
   private readonly composers = new Map<string, MessageComposer>();
 
   constructor(
     private readonly services: ComposerServices,
-    private readonly drafts: Pick<Drafts, 'moveToChat' | 'chatsWithFiles'>,
+    private readonly drafts: Pick<Drafts, 'moveToChat'>,
   ) {}
 
   composer(target: ComposerTarget): MessageComposer {
@@ -36,13 +32,8 @@ export class Composers {
     const composer = new MessageComposer(target, this.services, () => this.takePredecessor(target));
     this.composers.set(key, composer);
     composer.state.subscribe(() => {
-      const states = [...this.composers].map(([key, { state }]) => [key, state.getState()] as const);
-      const lost = states.flatMap(([key, { lostFiles }]) => (lostFiles.length > 0 ? [key] : []));
-      const { chatsWithLostFiles: known } = this.state.getState();
-      this.state.setState({
-        hasUnsaved: states.some(([, state]) => hasUnsaved(state)),
-        chatsWithLostFiles: String(known) === String(lost) ? known : lost,
-      });
+      const states = [...this.composers.values()].map(({ state }) => state.getState());
+      this.state.setState({ hasUnsaved: states.some(hasUnsaved) });
     });
     if (target.chatId) void this.takeOver(target.chatId).catch(warn);
     return composer;
@@ -99,15 +90,10 @@ export class Composers {
     this.composers.get(chatId)?.observeAccepted(messages);
   }
 
-  /** Whether files, voice notes or an edit of the chat are not sent yet. */
+  /** Whether chosen files, voice notes or an edit of the chat are not sent yet. */
   isSending(chatId: string): boolean {
     const state = this.composers.get(chatId)?.state.getState();
-    return !!state && (state.sending || state.filesUnderWay > 0 || state.voiceNotes.length > 0);
-  }
-
-  /** Looks what became of files that an earlier page was sending, also in chats that nobody opens. */
-  lookAtFiles(): void {
-    for (const [chatId, store] of this.drafts.chatsWithFiles()) this.composer({ chatId }).lookAtFiles(store);
+    return !!state && (state.sending || state.voiceNotes.length > 0);
   }
 
   messageDeleted(chatId: string, messageId: string): void {

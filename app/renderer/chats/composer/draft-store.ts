@@ -1,4 +1,5 @@
 import type { DraftState, DraftVersion } from '@nadri/api-client';
+import { sendHttpFailure } from '@nadri/shared/chat/send-failure';
 import {
   type DraftEntry,
   type DraftServerState,
@@ -6,9 +7,9 @@ import {
   emptyDraftEntry,
   emptyDraftValue,
   sameDraftValue,
-  type UnsentFiles,
 } from '../../content/draft-value';
 import { changedWhilePreparingText, draftConflictText } from '../../core/user-error-message';
+import { isRetryable } from './outbox-delivery-queue';
 
 const WRITE_DELAY_MS = 300;
 /** Each keystroke stores them; only the last few can still be on their way. */
@@ -31,6 +32,13 @@ export interface DraftAnswer {
 interface Waiter {
   readonly mutationId: string;
   version?: DraftVersion;
+}
+
+/** Reading again would not help. */
+function isRefusal(error: unknown): boolean {
+  if (isRetryable(error, true)) return false;
+  const failure = sendHttpFailure(error);
+  return failure ? failure.status < 500 : String(error).includes('SECURITY_');
 }
 
 /** For a person without a chat yet. Such drafts stay on this device. */
@@ -57,7 +65,6 @@ export abstract class DraftStore {
 
   /** Stores the entry on the device. Never fails: errors go to the listener. */
   protected abstract persist(chatId: string): Promise<void>;
-  protected abstract readStored(chatId: string): Promise<DraftEntry | null | undefined>;
   /** Resolves when background work may go on and what is stored on the device has been read. */
   protected abstract ready(): Promise<void>;
   protected abstract read(chatId: string): Promise<DraftState<DraftValue>>;
@@ -181,7 +188,11 @@ export abstract class DraftStore {
     this.unread.add(chatId);
     await this.ready();
     if (this.isClosed(chatId)) return;
-    const state = await this.read(chatId);
+    const state = await this.read(chatId).catch((error) => {
+      // For example in a chat that the account has left.
+      if (isRefusal(error)) this.unread.delete(chatId);
+      throw error;
+    });
     this.unread.delete(chatId);
     if (!this.isClosed(chatId)) await this.merge(chatId, { ...state, chatId });
   }
@@ -290,44 +301,6 @@ export abstract class DraftStore {
     this.listener.changed(chatId);
     await this.persist(chatId);
     this.scheduleIfDirty(chatId);
-  }
-
-  /** Puts back what was not sent, below what is written there. */
-  putBack(chatId: string, value: DraftValue): void {
-    const written = this.value(chatId);
-    this.edit(chatId, written.text ? withTextBelow(written, value) : value);
-    this.listener.changed(chatId);
-  }
-
-  noteFiles(chatId: string, files: UnsentFiles): void {
-    this.setFiles(chatId, (others) => [...others, files], files.messageId);
-  }
-
-  forgetFiles(chatId: string, messageId: string): void {
-    this.setFiles(chatId, (others) => others, messageId);
-  }
-
-  chatsWithFiles(): string[] {
-    return [...this.entries].flatMap(([chatId, { unsentFiles }]) => (unsentFiles?.length ? [chatId] : []));
-  }
-
-  /** Another page may have sent them meanwhile. */
-  async forgetSentElsewhere(chatId: string, messageId: string): Promise<void> {
-    const { unsentFiles = [] } = (await this.readStored(chatId)) ?? {};
-    if (!unsentFiles.some((files) => files.messageId === messageId)) this.forgetFiles(chatId, messageId);
-  }
-
-  private setFiles(
-    chatId: string,
-    change: (others: UnsentFiles[]) => UnsentFiles[],
-    messageId: string,
-  ): void {
-    if (this.isClosed(chatId)) return;
-    const entry = this.entry(chatId);
-    entry.unsentFiles = change((entry.unsentFiles ?? []).filter((files) => files.messageId !== messageId));
-    void this.persist(chatId).then(() => {
-      if (entry.unsentFiles?.length === 0) delete entry.unsentFiles;
-    });
   }
 
   // Start and end

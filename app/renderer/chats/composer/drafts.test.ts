@@ -1,3 +1,4 @@
+import { ApiError } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PlayedService } from './testing/played-service';
 import { OTHER, PLAIN, PlayedDisk, PlayedWindow, SAFE } from './testing/played-window';
@@ -418,4 +419,18 @@ both('%s: a reply chosen during an edit leaves what another device has written s
   composer.cancelEdit();
   const written = { text: 'написано в дороге', reply: { messageId: 'm2' } };
   expect(composer.state.getState()).toMatchObject(written);
+});
+
+both('%s: a kept draft of a chat that refuses is not read again and again', async (_, chat) => {
+  const before = await open();
+  before.write(chat, 'недописанное');
+  await pause();
+  const getDraft = vi.fn(async (_: string): Promise<never> => {
+    throw new ApiError('Forbidden', 403);
+  });
+  service.getDraft = getDraft;
+  const after = await open({ disk: before.kill() });
+  await pause(3_600_000);
+  expect(getDraft.mock.calls.filter(([id]) => id === chat).length).toBeLessThan(5);
+  expect(after.text(chat)).toBe('недописанное');
 });

@@ -139,13 +139,6 @@ export class Drafts implements AccountPart {
     return this.store(key) ?? this.secureStore;
   }
 
-  /** The chats in which files are being sent, or were when an earlier page ended. */
-  chatsWithFiles(): [chatId: string, DraftStore][] {
-    return [this.legacyStore, this.secureStore].flatMap((store) =>
-      store.chatsWithFiles().map((chatId): [string, DraftStore] => [chatId, store]),
-    );
-  }
-
   follow(key: string, follower: DraftFollower): void {
     this.followers.set(key, follower);
     this.storeOf.delete(key);
@@ -233,15 +226,37 @@ export class Drafts implements AccountPart {
       dismissedPreviewUrls: [],
       ...(reply && { replyToMessageId: reply.messageId, replyQuote: reply.quote as ReplyQuote }),
     };
-    if (this.followers.get(key)?.keepReturned(returned)) return;
-    if (await this.putWhereEmpty(key, returned)) return;
+    await this.putBack(key, returned);
+  }
+
+  /** The draft went out as the caption of files, or will with them. */
+  async endCaption(chatId: string, mutationId: string): Promise<void> {
+    const store = await this.openRead(chatId);
+    if (store.entry(chatId).mutationId === mutationId) await store.releaseToOutbox(chatId, mutationId);
+  }
+
+  /** The caption of lost files is still the draft, unless something else was written since. */
+  async returnCaption(chatId: string, value: DraftValue): Promise<void> {
+    const { text } = (await this.openRead(chatId)).value(chatId);
+    if (!`\n\n${text}`.endsWith(`\n\n${value.text}`)) await this.putBack(chatId, value);
+  }
+
+  private async putBack(key: string, value: DraftValue): Promise<void> {
+    if (this.followers.get(key)?.keepReturned(value)) return;
+    if (await this.putWhereEmpty(key, value)) return;
     const written = this.store(key)?.value(key);
-    if (written) this.replace(key, withTextBelow(written, returned));
+    if (written) this.replace(key, withTextBelow(written, value));
+  }
+
+  /** With what is stored on the device. */
+  private async openRead(key: string): Promise<DraftStore> {
+    const store = await this.open(key);
+    if (store === this.secureStore) await this.secureStore.hydrate();
+    return store;
   }
 
   private async putWhereEmpty(key: string, value: DraftValue): Promise<boolean> {
-    const store = await this.open(key);
-    if (store === this.secureStore) await this.secureStore.hydrate();
+    const store = await this.openRead(key);
     if (store.value(key).text) return false;
     this.replace(key, value);
     return true;

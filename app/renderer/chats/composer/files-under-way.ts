@@ -1,162 +1,249 @@
-import { ApiError } from '@nadri/api-client';
-import type { UnsentFiles } from '../../content/draft-value';
+import { createStore } from 'zustand/vanilla';
+import type { DraftValue } from '../../content/draft-value';
+import type { PageSignals } from '../../core/page-signals';
+import type { RealtimeClient } from '../../core/realtime-client';
+import { subscribeRealtime } from '../../core/realtime-subscription';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
-import type { ComposerState } from './composer';
-import type { DraftStore } from './draft-store';
-import type { SeenMessage } from './outbox-delivery-queue';
+import { storeClient } from '../../e2ee/store-client';
+import type { CryptoRuntime } from '../../e2ee/transport-services';
+import type { Drafts } from './drafts';
+import { isRetryable, type SeenMessage } from './outbox-delivery-queue';
+
+/** A message with files or a voice note. */
+export interface FilesMessage {
+  /** In a plain chat the id that the client gives it. */
+  readonly messageId: string;
+  readonly chatId: string;
+  readonly names: readonly string[];
+  readonly isProtected: boolean;
+  /** The draft that is its caption. */
+  readonly caption?: { readonly mutationId: string; readonly value: DraftValue } | undefined;
+}
+
+export interface FilesRecord extends FilesMessage {
+  readonly id: string;
+  /** The page that sends it, or looks what became of it. */
+  readonly pageId: string;
+  /** `left`: by a page that has ended. Its upload may go on by itself. */
+  readonly state: 'sending' | 'left' | 'lost';
+}
 
 export interface FilesUnderWayServices {
+  readonly userId: string;
+  readonly runtime: Pick<CryptoRuntime, 'invokeCrypto'>;
   readonly protectedChats: Pick<ProtectedChats, 'unsentMessages' | 'localHistory'>;
+  readonly drafts: Pick<Drafts, 'endCaption' | 'returnCaption'>;
+  readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
+  readonly signals: Pick<PageSignals, 'onReturn'>;
   /** Reads a plain chat's newest messages from the service. */
   newestMessages(chatId: string): Promise<readonly SeenMessage[]>;
-  /** Tell other tabs which files are still in a page. */
+  /** Tell which pages are still open. */
   readonly locks?: Pick<LockManager, 'request'>;
 }
 
-const lockOf = (messageId: string): string => `nadri-files-${messageId}`;
+const lockOf = (pageId: string): string => `nadri-files-${pageId}`;
 
 /**
- * The files and voice notes that one chat's composer sends. Only the page has them until they are stored for their upload,
- * so the device notes their names: if the application is closed before, the next start tells the user.
+ * The account's files and voice notes on their way out. Only the page has them until they are stored for their upload, so
+ * the device keeps a record of each message: if the application is closed before, the next start tells the user.
  */
 export class FilesUnderWay {
-  /** Those of this page, with what ends them. */
-  private readonly own = new Map<string, { readonly store: DraftStore; readonly release: () => void }>();
-  /** Those of an earlier page whose upload goes on by itself. */
-  private readonly resumed = new Set<string>();
-  private readonly checking = new Set<string>();
-  private lost: readonly UnsentFiles[] = [];
+  readonly state = createStore(() => ({ records: [] as readonly FilesRecord[] }));
+  private readonly pageId = crypto.randomUUID();
+  private writes: Promise<unknown> = Promise.resolve();
+  private takingOver: Promise<void> | null = null;
 
-  constructor(
-    private readonly chatId: string,
-    private readonly services: FilesUnderWayServices,
-    private readonly show: (state: Partial<Pick<ComposerState, 'lostFiles' | 'filesUnderWay'>>) => void,
-  ) {}
+  private readonly store = storeClient((operation, input) =>
+    this.services.runtime.invokeCrypto(this.services.userId, operation, { ...input }),
+  );
 
-  begin(store: DraftStore, files: UnsentFiles): void {
-    const { messageId } = files;
-    if (this.own.has(messageId)) return;
-    let release = () => {};
+  constructor(private readonly services: FilesUnderWayServices) {}
+
+  start(): () => void {
+    const { locks, realtime, signals } = this.services;
+    let end = () => {};
     const isOver = new Promise<void>((resolve) => {
-      release = resolve;
+      end = resolve;
     });
-    this.own.set(messageId, { store, release });
-    this.publish();
-    this.services.locks?.request(lockOf(messageId), () => isOver).catch(() => {});
-    store.noteFiles(this.chatId, files);
+    locks?.request(lockOf(this.pageId), () => isOver).catch(() => {});
+    const look = () => {
+      this.takingOver ??= this.takeOver().catch(() => {
+        this.takingOver = null;
+      });
+      this.lookAgain(() => true);
+    };
+    const stops = [subscribeRealtime(realtime, { 'realtime:ready': look }), signals.onReturn(look), end];
+    look();
+    return () => {
+      for (const stop of stops) stop();
+    };
   }
 
-  /** They are sent, or their user has taken them back. */
+  /** Resolves once the device has its record. */
+  async begin(message: FilesMessage): Promise<void> {
+    const { records } = this.state.getState();
+    if (!records.some(({ messageId }) => messageId === message.messageId)) {
+      const record = { ...message, id: crypto.randomUUID(), pageId: this.pageId, state: 'sending' } as const;
+      this.show(record);
+      void this.write(record.id, record);
+    }
+    await this.writes;
+  }
+
+  /** It is sent, or its user has taken it back. */
   end(messageId: string): void {
-    const own = this.own.get(messageId);
-    if (!own) return;
-    this.own.delete(messageId);
-    this.publish();
-    own.store.forgetFiles(this.chatId, messageId);
-    own.release();
+    const record = this.state.getState().records.find((one) => one.messageId === messageId);
+    if (record) this.drop(record);
   }
 
-  /** Looks what became of files that an earlier page was sending. */
-  look(store: DraftStore): void {
-    for (const { messageId, isProtected } of this.earlier(store)) {
-      if (this.checking.has(messageId) || this.lost.some((files) => files.messageId === messageId)) continue;
-      this.checking.add(messageId);
-      this.check(store, messageId, isProtected)
-        // The next look tries again.
-        .catch(() => {})
-        .finally(() => this.checking.delete(messageId));
-    }
-  }
-
-  private earlier(store: DraftStore): UnsentFiles[] {
-    const { unsentFiles = [] } = store.entry(this.chatId);
-    return unsentFiles.filter(({ messageId }) => !this.own.has(messageId));
-  }
-
-  private async check(store: DraftStore, messageId: string, isProtected: boolean): Promise<void> {
-    const { chatId, services } = this;
-    // Another tab may still have them.
-    await services.locks?.request(lockOf(messageId), async () => {});
-    await store.forgetSentElsewhere(chatId, messageId);
-    const find = () => this.earlier(store).find((files) => files.messageId === messageId);
-    if (!find()) return;
-    const isUnsent =
-      isProtected && (await services.protectedChats.unsentMessages(chatId)).includes(messageId);
-    if (!isUnsent) this.observeAccepted(store, await this.messages(isProtected));
-    const files = find();
-    if (!files) return;
-    if (isUnsent) this.resumed.add(messageId);
-    else {
-      this.resumed.delete(messageId);
-      this.lost = [...this.lost, files];
-    }
-    this.publish();
-    if (isUnsent) this.takeCaption(store, files);
-    else this.returnCaption(store, files);
-  }
-
-  private async messages(isProtected: boolean): Promise<readonly SeenMessage[]> {
-    const { chatId, services } = this;
-    if (isProtected) {
-      const history = await services.protectedChats.localHistory(chatId);
-      return history.map(({ messageId }) => ({ id: messageId }));
-    }
-    return services.newestMessages(chatId).catch((error) => {
-      // The account has lost the chat.
-      if (error instanceof ApiError && [403, 404].includes(error.status)) return [];
-      throw error;
-    });
-  }
-
-  /** Their upload goes on by itself, with the caption: as a draft it could be sent once more. */
-  private takeCaption(store: DraftStore, { mutationId, ...files }: UnsentFiles): void {
-    const { chatId } = this;
-    if (!mutationId || store.entry(chatId).mutationId !== mutationId) return;
-    store.noteFiles(chatId, { ...files, caption: store.value(chatId) });
-    void store.releaseToOutbox(chatId, mutationId);
-  }
-
-  private returnCaption(store: DraftStore, { caption, ...files }: UnsentFiles): void {
-    if (!caption) return;
-    store.noteFiles(this.chatId, files);
-    store.putBack(this.chatId, caption);
-  }
-
-  /** The chat shows these messages: the caption of one that an earlier page was sending is no draft any more. */
-  observeAccepted(store: DraftStore, messages: readonly SeenMessage[]): void {
-    for (const { messageId, mutationId } of this.earlier(store)) {
-      const isThis = ({ id, clientMessageId }: SeenMessage) =>
-        id === messageId || clientMessageId === messageId;
-      if (!messages.some(isThis)) continue;
-      this.forget(store, messageId);
-      if (mutationId) void store.releaseToOutbox(this.chatId, mutationId);
-    }
-  }
-
-  /** The user has cancelled what the chat was sending, also from an earlier page. */
-  cancelled(store: DraftStore): void {
-    for (const files of this.earlier(store)) {
-      this.returnCaption(store, files);
-      this.forget(store, files.messageId);
-    }
+  isSending(chatId: string): boolean {
+    return this.state.getState().records.some((one) => one.chatId === chatId && one.state !== 'lost');
   }
 
   /** The user knows that they are lost. */
-  forgetLost(store: DraftStore): void {
-    for (const { messageId } of this.lost) this.forget(store, messageId);
+  forgetLost(chatId?: string): void {
+    for (const record of this.state.getState().records) {
+      if (record.state === 'lost' && (!chatId || record.chatId === chatId)) this.drop(record);
+    }
   }
 
-  private forget(store: DraftStore, messageId: string): void {
-    store.forgetFiles(this.chatId, messageId);
-    this.resumed.delete(messageId);
-    this.lost = this.lost.filter((files) => files.messageId !== messageId);
-    this.publish();
+  /** The chat shows these messages. */
+  observeAccepted(chatId: string, messages: readonly SeenMessage[]): void {
+    for (const record of this.state.getState().records) {
+      if (record.chatId !== chatId || record.state === 'sending' || !isAmong(record, messages)) continue;
+      this.arrived(record).catch(() => {});
+    }
   }
 
-  private publish(): void {
-    this.show({
-      filesUnderWay: this.own.size + this.resumed.size,
-      lostFiles: this.lost.flatMap(({ names }) => names),
+  /** The user has cancelled what the chat was sending. */
+  async cancelled(chatId: string): Promise<void> {
+    for (const record of this.state.getState().records) {
+      if (record.chatId === chatId) await this.look(record, true).catch(() => {});
+    }
+    // Another look may have taken them for lost.
+    this.forgetLost(chatId);
+  }
+
+  /** Something has happened in protected chats: an upload that went on by itself may be out. */
+  chatsChanged(): void {
+    this.lookAgain(({ isProtected }) => isProtected);
+  }
+
+  private lookAgain(isMeant: (record: FilesRecord) => boolean): void {
+    // The next event tries again.
+    for (const record of this.state.getState().records.filter(isMeant)) this.look(record).catch(() => {});
+  }
+
+  // Those of earlier pages
+
+  private async stored(): Promise<FilesRecord[]> {
+    const { journal } = await this.store.get_draft_journal();
+    return Object.values(journal as Record<string, { files?: FilesRecord }>).flatMap(
+      ({ files }) => files ?? [],
+    );
+  }
+
+  private async takeOver(): Promise<void> {
+    for (const record of await this.stored()) {
+      if (record.pageId === this.pageId) continue;
+      this.takeOverOne(record).catch((error) =>
+        console.warn('[composer] files of an earlier page may be lost', error),
+      );
+    }
+  }
+
+  /** Waits for the end of its page, which may be another tab, and of all that take it over before. */
+  private async takeOverOne({ id, pageId }: FilesRecord): Promise<void> {
+    const { locks } = this.services;
+    const take = async (): Promise<FilesRecord | undefined> => {
+      const record = (await this.stored()).find((one) => one.id === id);
+      if (record?.pageId !== pageId) return record;
+      const state = record.state === 'lost' ? 'lost' : 'left';
+      const own = { ...record, pageId: this.pageId, state } as const;
+      await this.write(id, own);
+      return own;
+    };
+    const record = await (locks ? locks.request(lockOf(pageId), take) : take());
+    if (!record) return;
+    if (record.pageId !== this.pageId) return this.takeOverOne(record);
+    this.show(record);
+    if (record.state === 'lost') await this.returnCaption(record);
+    else this.lookAgain((one) => one === record);
+  }
+
+  private async look(record: FilesRecord, isCancelled = false): Promise<void> {
+    if (record.state !== 'left') return;
+    const { chatId, messageId, isProtected } = record;
+    const { protectedChats } = this.services;
+    if (isProtected && (await protectedChats.unsentMessages(chatId)).includes(messageId)) {
+      return this.endCaption(record);
+    }
+    if (isAmong(record, await this.messages(record))) return this.arrived(record);
+    // Another look may have been faster.
+    if (!this.state.getState().records.includes(record)) return;
+    const lost = { ...record, state: 'lost' } as const;
+    if (isCancelled) this.hide(record);
+    else this.show(lost);
+    await this.write(record.id, lost);
+    await this.returnCaption(lost);
+    if (isCancelled) this.drop(lost);
+  }
+
+  private async messages({ chatId, isProtected }: FilesRecord): Promise<readonly SeenMessage[]> {
+    const { protectedChats, newestMessages } = this.services;
+    if (isProtected) {
+      return (await protectedChats.localHistory(chatId)).map(({ messageId }) => ({ id: messageId }));
+    }
+    return newestMessages(chatId).catch((error) => {
+      if (isRetryable(error, true)) throw error;
+      return [];
     });
   }
+
+  private async arrived(record: FilesRecord): Promise<void> {
+    await this.endCaption(record);
+    this.drop(record);
+  }
+
+  /** As a draft it could be sent once more. */
+  private async endCaption({ chatId, caption }: FilesRecord): Promise<void> {
+    if (caption) await this.services.drafts.endCaption(chatId, caption.mutationId);
+  }
+
+  private async returnCaption({ caption, ...record }: FilesRecord): Promise<void> {
+    if (!caption) return;
+    await this.services.drafts.returnCaption(record.chatId, caption.value);
+    if (!this.state.getState().records.some(({ id }) => id === record.id)) return;
+    this.show(record);
+    await this.write(record.id, record);
+  }
+
+  // Records
+
+  private show(record: FilesRecord): void {
+    this.state.setState(({ records }) => ({
+      records: [...records.filter(({ id }) => id !== record.id), record],
+    }));
+  }
+
+  private hide({ id }: FilesRecord): void {
+    this.state.setState(({ records }) => ({ records: records.filter((one) => one.id !== id) }));
+  }
+
+  private drop(record: FilesRecord): void {
+    this.hide(record);
+    void this.write(record.id, null);
+  }
+
+  /** Each record is an entry of its own among the drafts, which no other tab writes. Never fails. */
+  private write(id: string, files: FilesRecord | null): Promise<unknown> {
+    const entry = { server: { chatId: id }, dirty: false, local: null, files };
+    this.writes = this.writes
+      .then(() => this.store.set_draft_journal({ chatId: id, entry }))
+      .catch((error) => console.warn('[composer] it is not noted which files are being sent', error));
+    return this.writes;
+  }
 }
+
+const isAmong = ({ messageId }: FilesRecord, messages: readonly SeenMessage[]): boolean =>
+  messages.some(({ id, clientMessageId }) => id === messageId || clientMessageId === messageId);

@@ -72,9 +72,7 @@ export class LegacyDraftStore extends DraftStore {
     if (this.isClosed(chatId)) return;
     const entry = this.entry(chatId);
     try {
-      // Another tab may be sending files of which this one knows nothing.
-      const { unsentFiles = this.load(chatId)?.unsentFiles } = entry;
-      this.services.storage.setItem(this.key(chatId), JSON.stringify({ ...entry, unsentFiles }));
+      this.services.storage.setItem(this.key(chatId), JSON.stringify(entry));
       this.stored.set(chatId, entry.mutationId);
       this.hasStorageFailed = false;
     } catch {
@@ -84,10 +82,6 @@ export class LegacyDraftStore extends DraftStore {
         'Не удалось сохранить черновик на этом устройстве. Не закрывайте приложение до восстановления хранения.',
       );
     }
-  }
-
-  protected async readStored(chatId: string): Promise<DraftEntry | null> {
-    return this.load(chatId);
   }
 
   protected async ready(): Promise<void> {}

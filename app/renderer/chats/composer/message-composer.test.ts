@@ -35,6 +35,10 @@ function held<T>() {
   return { calls, call };
 }
 
+/** The names of files that the user is told about. */
+const lostIn = ({ writing }: PlayedWindow) =>
+  writing.files.state.getState().records.flatMap(({ state, names }) => (state === 'lost' ? names : []));
+
 const own: Message = {
   id: 'm1',
   senderId: 'anna',
@@ -347,10 +351,33 @@ test('what one tab of a browser deletes does not go out from another one that st
   await first.say(SAFE, 'ой');
   await pause();
   const { outbox } = (await open({ locks, protectedChats, disk: first.disk })).writing;
-  expect(await outbox.discard(SAFE, outbox.itemsOf(SAFE)[0]!.id)).toBe('cancelled');
+  const { id } = outbox.itemsOf(SAFE)[0]!;
+  expect(await outbox.discard(SAFE, id)).toBe('cancelled');
+  expect(await first.writing.outbox.discard(SAFE, id)).toBe('cancelled');
   calls[0]!.resolve();
   await pause();
-  expect([calls.length, service.messages]).toEqual([1, []]);
+  expect([calls.length, service.messages, first.writing.outbox.itemsOf(SAFE)]).toEqual([1, [], []]);
+});
+
+test('a tab does not call deleted what another one is just sending to a plain chat', async () => {
+  const { calls, call } = held<void>();
+  const sendMessage = async (...message: Parameters<PlayedService['sendMessage']>) => {
+    await call();
+    return service.sendMessage(...message);
+  };
+  const options = { locks: playLocks(), chatsApi: { sendMessage } as Partial<ChatsClient> };
+  const first = await open(options);
+  await first.say(PLAIN, 'ой');
+  await first.say(PLAIN, 'ещё');
+  await pause();
+  const second = await open({ ...options, disk: first.disk });
+  const { outbox } = second.writing;
+  const outcomes = outbox.itemsOf(PLAIN).map(({ id }) => outbox.discard(PLAIN, id));
+  await pause();
+  calls[0]!.resolve();
+  await pause();
+  expect(await Promise.all(outcomes)).toEqual(['accepted', 'cancelled']);
+  expect([service.messages.map(({ text }) => text), second.text(PLAIN)]).toEqual([['ой'], 'ещё']);
 });
 
 test('an unsent message outlives an hour and a restart in which the service denies its chat', async () => {
@@ -496,25 +523,24 @@ test.each([
   }
 
   const after = await open({ disk: before.kill(), protectedChats });
-  const composer = after.composer(chat);
-  composer.show();
+  after.composer(chat).show();
   await pause();
-  expect([composer.state.getState().lostFiles, after.text(chat)]).toEqual([lost, text]);
+  expect([lostIn(after), after.text(chat)]).toEqual([lost, text]);
   const sent = steps.length > 0 ? ids : [];
-  after.writing.composers.observeAccepted(
+  void after.writing.observeAccepted(
     chat,
     sent.map((id) => ({ id })),
   );
-  composer.forgetLostFiles();
+  after.writing.files.forgetLost();
   await pause();
-  expect(after.text(chat)).toBe(sent.length > 0 ? '' : text);
+  expect([lostIn(after), after.text(chat)]).toEqual([[], text]);
 
   const later = await open({
     disk: after.kill(),
     protectedChats: { ...protectedChats, unsentMessages: async () => [] },
   });
   await pause();
-  expect(later.composer(chat).state.getState().lostFiles).toEqual([]);
+  expect([lostIn(later), later.writing.files.state.getState().records]).toEqual([[], []]);
 });
 
 test('files that are still uploaded after a restart are last words, and their caption comes back when they are cancelled', async () => {
@@ -556,10 +582,7 @@ test('files that are still uploaded after a restart are last words, and their ca
   Object.assign(disk.store.drafts, asBefore);
   const later = await open({ disk, protectedChats });
   await pause();
-  expect(later.composer(SAFE).state.getState()).toMatchObject({
-    text: 'дальше\n\nтри договора',
-    lostFiles: ['а.pdf'],
-  });
+  expect([later.text(SAFE), lostIn(later)]).toEqual(['дальше\n\nтри договора', ['а.pdf']]);
 });
 
 test('a voice note that waits for another one is a last word, too, and is not lost without a word', async () => {
@@ -580,7 +603,7 @@ test('a voice note that waits for another one is a last word, too, and is not lo
   const after = await open({ protectedChats, disk: before.kill() });
   await pause();
   const lost = ['голосовое сообщение', 'голосовое сообщение'];
-  expect(after.composer(SAFE).state.getState().lostFiles).toEqual(lost);
+  expect(lostIn(after)).toEqual(lost);
 });
 
 test('whoever leaves chats knows when their texts and files are sent', async () => {
@@ -602,34 +625,85 @@ test('whoever leaves chats knows when their texts and files are sent', async () 
   expect(left).toEqual(['one', 'both']);
 });
 
-test('files that one tab of a browser still sends are not called lost in another one', async () => {
-  const locks = playLocks();
-  const first = await open({ locks });
-  first.composer(PLAIN).addFiles([picture('фильм.mkv')]);
-  await first.composer(PLAIN).sendAttachments(true);
-  const second = await open({ locks, disk: first.disk });
+test.each([PLAIN, SAFE])(
+  'of two tabs the one that stays open tells which files of the other are lost, once: %s',
+  async (chat) => {
+    const { calls, call } = held<string>();
+    const ids: string[] = [];
+    const protectedChats: Partial<ProtectedChats> = {
+      sendAttachments: (_chatId, _text, _items, details) => {
+        ids.push(details!.messageId!);
+        return call() as never;
+      },
+      unsentMessages: async () => [],
+    };
+    const locks = playLocks();
+    const first = await open({ locks, protectedChats });
+    const send = async (name: string) => {
+      first.composer(chat).addFiles([picture(name)]);
+      void first.composer(chat).sendAttachments(true);
+      await pause();
+    };
+    await send('первый.mkv');
+    const { disk } = first;
+    const others = [
+      await open({ locks, protectedChats, disk }),
+      await open({ locks, protectedChats, disk }),
+    ] as const;
+    await pause();
+    if (chat === PLAIN) first.uploads[0]!.onSent();
+    else calls[0]!.resolve('');
+    await pause();
+    await send('второй.mkv');
+    others[0].write(chat, 'что-то ещё');
+    await pause();
+    expect(others.flatMap(lostIn)).toEqual([]);
+    first.kill();
+    const after = await open({ locks, protectedChats, disk });
+    await pause();
+    expect([...others, after].flatMap(lostIn)).toEqual(['второй.mkv']);
+  },
+);
+
+test('a caption that comes back while other files are chosen stays below theirs', async () => {
+  let ids: string[] = [];
+  const protectedChats: Partial<ProtectedChats> = {
+    sendAttachments: (...[, , , details]) => {
+      ids.push(details!.messageId!);
+      return new Promise(() => {});
+    },
+    unsentMessages: async () => ids,
+  };
+  const before = await open({ protectedChats });
+  before.write(SAFE, 'три договора');
+  before.composer(SAFE).addFiles([picture('а.pdf')]);
+  void before.composer(SAFE).sendAttachments(true);
   await pause();
-  first.uploads[0]!.onSent();
+  const after = await open({ disk: before.kill(), protectedChats });
   await pause();
-  expect(second.composer(PLAIN).state.getState().lostFiles).toEqual([]);
+  const composer = after.composer(SAFE);
+  composer.addFiles([picture('б.pdf')]);
+  ids = [];
+  after.writing.files.chatsChanged();
+  await pause();
+  composer.changeCaption('к другому', []);
+  composer.closeAttachments();
+  await pause();
+  expect([lostIn(after), after.text(SAFE)]).toEqual([['а.pdf'], 'к другому\n\nтри договора']);
 });
 
-test.each([PLAIN, SAFE])('another open tab does not forget which files were being sent: %s', async (chat) => {
-  const protectedChats: Partial<ProtectedChats> = {
-    sendAttachments: () => new Promise(() => {}),
-    unsentMessages: async () => [],
-  };
-  const first = await open({ protectedChats });
-  const second = await open({ protectedChats, disk: first.disk });
-  first.composer(chat).addFiles([picture('фильм.mkv')]);
-  void first.composer(chat).sendAttachments(true);
+test('lost files of a chat that the account has left are told, too, and nothing goes on asking for them', async () => {
+  const before = await open();
+  before.composer(PLAIN).addFiles([picture('а.pdf')]);
+  await before.composer(PLAIN).sendAttachments(true);
+  const newestMessages = vi.fn(async () => Promise.reject(new ApiError('Bad Gateway', 502)));
+  const after = await open({ disk: before.kill(), newestMessages });
+  await pause(3_600_000);
+  expect([newestMessages.mock.calls.length, lostIn(after)]).toEqual([1, []]);
+  newestMessages.mockRejectedValue(new ApiError('Forbidden', 403));
+  after.reconnect();
   await pause();
-  second.write(chat, 'что-то ещё');
-  await pause();
-  first.kill();
-  const after = await open({ protectedChats, disk: second.kill() });
-  await pause();
-  expect(after.composer(chat).state.getState().lostFiles).toEqual(['фильм.mkv']);
+  expect(lostIn(after)).toEqual(['а.pdf']);
 });
 
 test('files of a plain chat are handed over at once, and the caption is kept until they are sent', async () => {

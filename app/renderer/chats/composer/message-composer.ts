@@ -26,7 +26,7 @@ import {
 import { type DraftStore, withTextBelow } from './draft-store';
 import { type ChatModes, type DraftFollower, type Drafts, personKey } from './drafts';
 import { type EditableMessages, type EditServices, editMessage } from './edit-message';
-import { FilesUnderWay, type FilesUnderWayServices } from './files-under-way';
+import type { FilesUnderWay } from './files-under-way';
 import type { SeenMessage } from './outbox-delivery-queue';
 import type { TypingNotifier } from './typing-notifier';
 import { UnsentVoiceNotes, type VoiceNoteServices } from './unsent-voice-notes';
@@ -53,16 +53,11 @@ export interface ShownMessages extends EditableMessages {
   showActionError(title: string, error: unknown): void;
 }
 
-export interface ComposerServices
-  extends AttachmentServices,
-    FilesUnderWayServices,
-    VoiceNoteServices,
-    EditServices {
+export interface ComposerServices extends AttachmentServices, VoiceNoteServices, EditServices {
   readonly chatsApi: Pick<ChatsClient, 'editMessage' | 'uploadAttachment' | 'sendMessage'>;
-  readonly protectedChats: AttachmentServices['protectedChats'] &
-    FilesUnderWayServices['protectedChats'] &
-    EditServices['protectedChats'];
+  readonly protectedChats: AttachmentServices['protectedChats'] & EditServices['protectedChats'];
   readonly modes: ChatModes;
+  readonly files: Pick<FilesUnderWay, 'begin' | 'end' | 'cancelled' | 'forgetLost'>;
   readonly drafts: Pick<Drafts, 'store' | 'open' | 'follow' | 'show'>;
   readonly typing: Pick<TypingNotifier, 'activity' | 'stop'>;
   enqueue(item: OutboxItem): Promise<unknown>;
@@ -108,7 +103,6 @@ function draftOf({ reply, mentions, dismissedPreviewUrls, text, contentFormat }:
 export class MessageComposer implements Composer, DraftFollower {
   readonly state = createStore<ComposerState>(() => emptyComposer);
   private readonly key: string;
-  private readonly files: FilesUnderWay;
   private readonly attachments: AttachmentSender;
   private readonly voice: UnsentVoiceNotes | null;
   private edit: Edit | null = null;
@@ -136,12 +130,9 @@ export class MessageComposer implements Composer, DraftFollower {
   ) {
     const { chatId, person } = target;
     this.key = person ? personKey(person.userId) : chatId;
-    this.files = new FilesUnderWay(this.key, services, (state) => this.state.setState(state));
-    this.attachments = new AttachmentSender(this.key, services, this.files);
+    this.attachments = new AttachmentSender(this.key, services);
     this.voice = chatId
-      ? new UnsentVoiceNotes(chatId, services, this.files, (voiceNotes) =>
-          this.state.setState({ voiceNotes }),
-        )
+      ? new UnsentVoiceNotes(chatId, services, (voiceNotes) => this.state.setState({ voiceNotes }))
       : null;
     services.drafts.follow(this.key, this);
   }
@@ -191,7 +182,6 @@ export class MessageComposer implements Composer, DraftFollower {
     const { key } = this;
     const store = this.services.drafts.store(key);
     if (!store) return;
-    this.files.look(store);
     const { edit } = this;
     // A reply that is chosen during an edit is saved with what waits for its end.
     const before = edit?.written ?? this.written;
@@ -210,11 +200,6 @@ export class MessageComposer implements Composer, DraftFollower {
     const written = value.text ? writtenOf(value) : { ...NOTHING_WRITTEN };
     if (edit) edit.written = written;
     else this.state.setState(written);
-  }
-
-  /** Looks what became of files that an earlier page was sending. */
-  lookAtFiles(store: DraftStore): void {
-    this.files.look(store);
   }
 
   keepReturned(value: DraftValue): boolean {
@@ -502,7 +487,7 @@ export class MessageComposer implements Composer, DraftFollower {
         attachmentDismissedUrls: dismissedPreviewUrls,
       });
     }
-    this.forgetLostFiles();
+    this.services.files.forgetLost(this.key);
     this.state.setState({ composerFiles: [...composerFiles, ...taken] });
     return true;
   }
@@ -571,11 +556,6 @@ export class MessageComposer implements Composer, DraftFollower {
     this.state.setState({ attachmentError: null });
   }
 
-  forgetLostFiles(): void {
-    const store = this.services.drafts.store(this.key);
-    if (store) this.files.forgetLost(store);
-  }
-
   async sendAttachments(sendAsFile: boolean): Promise<void> {
     const send = this.sendFiles(sendAsFile);
     this.filesUnderWay ??= send;
@@ -632,8 +612,7 @@ export class MessageComposer implements Composer, DraftFollower {
     this.services.messages(chatId).noteCancellation();
     try {
       const outcome = await this.cancelSend(chatId);
-      const store = this.services.drafts.store(chatId);
-      if (store && outcome === 'cancelled') this.files.cancelled(store);
+      if (outcome !== 'empty') await this.services.files.cancelled(chatId);
       const composerError = outcome === 'accepted' ? alreadySentText : null;
       this.state.setState({ composerError, attachmentError: null });
       if (outcome === 'accepted') await this.putAwaySentFiles();
@@ -668,8 +647,6 @@ export class MessageComposer implements Composer, DraftFollower {
   /** The chat's history contains these messages: what seemed to fail may be among them. */
   observeAccepted(messages: readonly SeenMessage[]): void {
     this.voice?.observeAccepted(messages);
-    const store = this.services.drafts.store(this.key);
-    if (store) this.files.observeAccepted(store, messages);
     const { attachmentError, sending } = this.state.getState();
     if (attachmentError && !sending) {
       this.putAwaySentFiles().catch((error) => console.warn('[composer] sent files stay shown', error));

@@ -44,7 +44,7 @@ export class SecureDraftStore extends DraftStore {
   private async readJournal(): Promise<void> {
     const { journal } = await this.store.get_draft_journal();
     for (const [chatId, entry] of Object.entries(journal as Record<string, DraftEntry>)) {
-      if (typeof entry?.dirty !== 'boolean' || entry.server?.chatId !== chatId) continue;
+      if (typeof entry?.dirty !== 'boolean' || entry.server?.chatId !== chatId || 'files' in entry) continue;
       rememberUnsaved(entry);
       const { local, mutationId, dirty } = this.entry(chatId);
       Object.assign(this.entry(chatId), entry);
@@ -79,12 +79,6 @@ export class SecureDraftStore extends DraftStore {
       if (!this.isDisposed && this.isDurable(chatId) !== wasDurable) this.listener.changed(chatId);
     });
     return this.journalTail;
-  }
-
-  protected async readStored(chatId: string): Promise<DraftEntry | undefined> {
-    await this.journalTail;
-    const { journal } = await this.store.get_draft_journal();
-    return (journal as Record<string, DraftEntry>)[chatId];
   }
 
   private readonly backgroundPhase = (): Promise<void> =>

@@ -4,7 +4,7 @@ import { chatNotReadyText, userErrorMessage } from '../../core/user-error-messag
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { UnsentVoiceNote, VoiceNote } from './composer';
-import type { ChatModes, Drafts } from './drafts';
+import type { ChatModes } from './drafts';
 import type { FilesUnderWay } from './files-under-way';
 import type { SeenMessage } from './outbox-delivery-queue';
 
@@ -13,7 +13,7 @@ export interface VoiceNoteServices {
   readonly chatsApi: Pick<ChatsClient, 'uploadAttachment' | 'sendMessage'>;
   readonly protectedChats: Pick<ProtectedChats, 'sendAttachments'>;
   readonly modes: Pick<ChatModes, 'cryptoMode'>;
-  readonly drafts: Pick<Drafts, 'open'>;
+  readonly files: Pick<FilesUnderWay, 'begin' | 'end'>;
   uploadPart(url: string, part: Blob, signal?: AbortSignal): Promise<string>;
   /** Cancels the unsent messages of a protected chat, if the given one is among them. */
   cancelPending(chatId: string, messageId: string): Promise<unknown>;
@@ -41,7 +41,6 @@ export class UnsentVoiceNotes {
   constructor(
     private readonly chatId: string,
     private readonly services: VoiceNoteServices,
-    private readonly underWay: FilesUnderWay,
     private readonly changed: (notes: readonly UnsentVoiceNote[]) => void,
   ) {}
 
@@ -64,7 +63,7 @@ export class UnsentVoiceNotes {
       messages.some((message) => message.id === id || message.clientMessageId === id);
     const accepted = this.entries.filter(isAccepted);
     if (accepted.length === 0) return;
-    for (const { id } of accepted) this.underWay.end(id);
+    for (const { id } of accepted) this.services.files.end(id);
     this.set(this.entries.filter((entry) => !accepted.includes(entry)));
   }
 
@@ -73,7 +72,7 @@ export class UnsentVoiceNotes {
     const entry = this.entries.find((one) => one.id === id);
     if (!entry || entry.sending) return;
     this.set(this.entries.filter((one) => one.id !== id));
-    this.underWay.end(id);
+    this.services.files.end(id);
     void this.takeBack(id);
   }
 
@@ -108,7 +107,7 @@ export class UnsentVoiceNotes {
       if (!next) return;
       try {
         await this.sendOne(next);
-        this.underWay.end(next.id);
+        this.services.files.end(next.id);
         this.set(this.entries.filter(({ id }) => id !== next.id));
         this.services.refreshChat(this.chatId);
       } catch (error) {
@@ -118,11 +117,12 @@ export class UnsentVoiceNotes {
   }
 
   private async begin({ id }: Entry): Promise<ChatCryptoMode> {
-    const { modes, drafts } = this.services;
-    const mode = await modes.cryptoMode(this.chatId);
-    const store = await drafts.open(this.chatId);
-    const files = { messageId: id, names: ['голосовое сообщение'], isProtected: mode !== 'legacy_plain' };
-    if (this.entries.some((entry) => entry.id === id)) this.underWay.begin(store, files);
+    const { chatId, services } = this;
+    const mode = await services.modes.cryptoMode(chatId);
+    const isProtected = mode !== 'legacy_plain';
+    if (this.entries.some((entry) => entry.id === id)) {
+      await services.files.begin({ chatId, messageId: id, names: ['голосовое сообщение'], isProtected });
+    }
     return mode;
   }
 

@@ -5,28 +5,27 @@ import type { RealtimeClient } from '../../core/realtime-client';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { Composers } from './composers';
 import { Drafts, type DraftsServices } from './drafts';
+import { FilesUnderWay, type FilesUnderWayServices } from './files-under-way';
 import type { ComposerServices } from './message-composer';
 import { Outbox, type OutboxServices } from './outbox';
+import type { SeenMessage } from './outbox-delivery-queue';
 import { TypingNotifier } from './typing-notifier';
 
 export interface WritingServices
   extends Omit<DraftsServices, 'api' | 'realtime'>,
-    Pick<
-      ComposerServices,
-      'uploads' | 'uploadPart' | 'messages' | 'newestMessages' | 'refreshChat' | 'partnerOf'
-    >,
+    Pick<ComposerServices, 'uploads' | 'uploadPart' | 'messages' | 'refreshChat' | 'partnerOf'>,
+    Pick<FilesUnderWayServices, 'newestMessages'>,
     Pick<OutboxServices, 'locks' | 'notePartner'> {
   readonly chatsApi: ChatsClient;
   readonly protectedChats: ProtectedChats;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'typingStart' | 'typingStop'>;
 }
 
-const FILES_LOOK_MS = 5_000;
-
 /** The account's composers, drafts and outbox. */
 export class Writing implements AccountPart {
   readonly drafts: Drafts;
   readonly outbox: Outbox;
+  readonly files: FilesUnderWay;
   readonly composers: Composers;
   private readonly typing: TypingNotifier;
 
@@ -34,6 +33,7 @@ export class Writing implements AccountPart {
     const { chatsApi, refreshChat, realtime } = services;
     this.typing = new TypingNotifier(realtime);
     this.drafts = new Drafts({ ...services, api: chatsApi });
+    this.files = new FilesUnderWay({ ...services, drafts: this.drafts });
     this.outbox = new Outbox({
       ...services,
       releaseDraft: (item) => this.drafts.release(item),
@@ -47,6 +47,7 @@ export class Writing implements AccountPart {
       {
         ...services,
         drafts: this.drafts,
+        files: this.files,
         typing: this.typing,
         enqueue: (item) => this.outbox.enqueue(item),
         cancelPending: (chatId, messageId) => this.outbox.cancelPending(chatId, messageId),
@@ -58,12 +59,8 @@ export class Writing implements AccountPart {
   start(): () => void {
     const disconnected = () => this.typing.disconnected();
     this.services.realtime.on('disconnect', disconnected);
-    const stops = [this.drafts.start(), this.outbox.start()];
-    const timer = setInterval(() => {
-      if (this.services.signals.isOnline()) this.composers.lookAtFiles();
-    }, FILES_LOOK_MS);
+    const stops = [this.drafts.start(), this.outbox.start(), this.files.start()];
     return () => {
-      clearInterval(timer);
       for (const stop of stops) stop();
       this.typing.stop();
       this.services.realtime.off('disconnect', disconnected);
@@ -72,19 +69,26 @@ export class Writing implements AccountPart {
 
   /** Resolves once nothing that the user has written in these chats waits to be sent. */
   allSent(chatIds: readonly string[]): Promise<void> {
-    const { outbox, composers } = this;
+    const { outbox, composers, files } = this;
     const isWaiting = ({ chatId, state, retryable }: OutboxItem) =>
       !!chatId && chatIds.includes(chatId) && (state === 'waiting' || (state === 'error' && !!retryable));
     return new Promise((resolve) => {
       const look = () => {
-        const isSending = chatIds.some((chatId) => composers.isSending(chatId));
+        const isSending = chatIds.some((chatId) => composers.isSending(chatId) || files.isSending(chatId));
         if (isSending || outbox.state.getState().items.some(isWaiting)) return;
         for (const stop of stops) stop();
         resolve();
       };
-      const stops = [outbox.state.subscribe(look), composers.state.subscribe(look)];
+      const stops = [outbox, composers, files].map(({ state }) => state.subscribe(look));
       look();
     });
+  }
+
+  /** The chat shows these messages. */
+  observeAccepted(chatId: string, messages: readonly SeenMessage[]): Promise<void> {
+    this.composers.observeAccepted(chatId, messages);
+    this.files.observeAccepted(chatId, messages);
+    return this.outbox.observeAccepted(chatId, messages);
   }
 
   async forget(): Promise<void> {

@@ -43,7 +43,6 @@ export function fakeComposer(
     changeFiles: note('changeFiles'),
     changeCaption: note('changeCaption'),
     closeAttachments: note('closeAttachments'),
-    forgetLostFiles: note('forgetLostFiles'),
     clearAttachmentError: note('clearAttachmentError'),
     sendAttachments: noteLater('sendAttachments'),
     cancelPendingSend: noteLater('cancelPendingSend'),

@@ -4,7 +4,7 @@ import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
 import { platformAdapter } from '#platform';
 import { ChatsContext } from '../../chats/chats';
-import { LostFilesElsewhere } from '../../chats/composer/attachments/attachment-error';
+import { LostFiles } from '../../chats/composer/attachments/lost-files';
 import { ChatEntries } from '../../chats/list/chat-entries';
 import { chatEntryId } from '../../chats/list/chat-entry';
 import { ChatPane } from '../../chats/pane/chat-pane';
@@ -40,7 +40,7 @@ import { INTERRUPTED, type SessionView } from '../session/session-controller';
 import { ChatHeaderActions } from './chat-header-actions';
 import { CommunityPane } from './community-pane';
 import { MeetingWindow } from './meeting-window';
-import { type Navigation, type NavigationState, shownChatOf } from './navigation';
+import type { Navigation, NavigationState } from './navigation';
 import { NavigationBar } from './navigation-bar';
 import { isUnderSettings, NavigationContext, useNavigation, useNavigationState } from './navigation-context';
 import { SearchPanel } from './search-panel';
@@ -151,7 +151,6 @@ function Frame({ view, user, invitation, onLogout, onDismissNotice, onResendVeri
     if (isUnderSettings(state)) return 'list';
     return state.groupInvitationShown ? 'chat' : state.compactPane;
   });
-  const shownChatId = useNavigationState(shownChatOf);
   const navigationError = useNavigationState((state) => state.navigationError);
   const [sidebarLayout, setSidebarLayout] = useSidebarLayout();
   const pane = useRef<HTMLElement>(null);
@@ -187,7 +186,7 @@ function Frame({ view, user, invitation, onLogout, onDismissNotice, onResendVeri
         {navigationError && (
           <Notice tone="error" title={navigationError} onClose={() => navigation.showError(null)} />
         )}
-        <LostFilesElsewhere shownChatId={shownChatId} />
+        <LostFiles />
         {!(workspace === 'community' && (isWide || compactPane === 'list')) && <VoiceErrorNotice />}
         {!isWide && compactPane === 'list' && <DeviceTrustBar />}
       </div>

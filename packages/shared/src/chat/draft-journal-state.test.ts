@@ -26,6 +26,15 @@ test('an entry replaces the earlier one of its chat whole', () => {
   });
 });
 
+test('an entry of files that are sent leaves nothing', () => {
+  const state = draftJournalCodec.empty();
+  for (const files of [{ names: ['а.pdf'] }, null]) {
+    const entry = { server: { chatId }, dirty: false, local: null, files };
+    draftJournalCodec.update(state, 'set_draft_journal', { chatId, entry });
+    expect(Object.keys(state.entries)).toEqual(files ? [chatId] : []);
+  }
+});
+
 test.each([
   ['no entry', chatId, null],
   ['another letter case', chatId, entryOf(chatId.toUpperCase())],

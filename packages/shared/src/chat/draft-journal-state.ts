@@ -6,12 +6,14 @@ export interface DraftJournalEntry {
   server: { chatId: string; [field: string]: unknown };
   dirty: boolean;
   local: { text: string; [field: string]: unknown } | null;
+  /** A message with files that is being sent has an entry of its own, which null ends. */
+  files?: unknown;
   [field: string]: unknown;
 }
 
 export interface DraftJournal {
   version: 1;
-  /** By chat id, or "direct:" and a user id. */
+  /** By chat id, or "direct:" and a user id; for files by an id of their own. */
   entries: Record<string, DraftJournalEntry>;
 }
 
@@ -31,9 +33,8 @@ export const draftJournalCodec: ProtectedJsonCodec<DraftJournal> = {
     if (op !== 'set_draft_journal' || !CHAT_KEY.test(key) || !isEntryOf(key, entry)) {
       throw new Error('Некорректный защищённый черновик.');
     }
-    // Another tab may be sending files of which this one knows nothing.
-    const { unsentFiles = state.entries[key]?.unsentFiles } = entry;
-    state.entries[key] = copyJson({ ...entry, ...(unsentFiles !== undefined && { unsentFiles }) });
+    if (entry.files === null) delete state.entries[key];
+    else state.entries[key] = copyJson(entry);
     return { saved: true };
   },
 };

@@ -3,7 +3,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { ProtectedChats } from '../../../e2ee/protected-chats';
 import type { AttachmentUpload } from '../attachment-batch';
 import type { ShownMessages } from '../message-composer';
-import { Writing } from '../writing';
+import { Writing, type WritingServices } from '../writing';
 import type { PlayedService } from './played-service';
 import { PlayedStore } from './played-store';
 
@@ -61,6 +61,7 @@ interface PlayedWindowOptions {
   partners?: Record<string, string>;
   /** Shared by the tabs of a browser. */
   locks?: Pick<LockManager, 'request'>;
+  newestMessages?: WritingServices['newestMessages'];
 }
 
 /** The writing side of one running application. */
@@ -148,7 +149,7 @@ export class PlayedWindow {
       ...(options.locks && { locks: options.locks }),
       messages: () => options.messages ?? noMessages,
       newestMessages: async (chatId) => {
-        if (!service.isReachable) throw new TypeError('Failed to fetch');
+        if (options.newestMessages) return options.newestMessages(chatId);
         return service.messages.flatMap((message) =>
           message.chatId === chatId
             ? [{ id: `server-${message.clientMessageId}`, clientMessageId: message.clientMessageId }]
