@@ -10,7 +10,7 @@ export interface RuleChange {
 }
 
 /** When a channel is moved to another category: between the rules that don't depend on its category and the others. */
-export const MOVE_RANK = 5;
+export const MOVE_RANK = 6;
 
 /**
  * Rules are saved one by one, and any request may be the last one that gets through. In the order of these ranks nobody
@@ -23,15 +23,16 @@ export function savingRank(
   forAll: Rule,
   leavesCategory = false,
 ): number {
-  if (of === 'everyone') return after === 'inherit' || (leavesCategory && after === 'allow') ? 6 : 3;
+  if (of === 'everyone') return after === 'inherit' || (leavesCategory && after === 'allow') ? 7 : 4;
   const isKeptOut = after === 'deny' || (after === 'inherit' && before === 'allow' && forAll === 'deny');
   if (of === 'member') {
-    if (isOwn && after !== 'allow') return 10;
+    if (isOwn && after !== 'allow') return 11;
     if (after !== 'inherit') return 0;
-    return isKeptOut ? 2 : 9;
+    return isKeptOut ? 2 : 10;
   }
   if (after === 'allow') return 1;
   // Those who keep themselves out can save nothing more.
-  if (isKeptOut) return isOwn && forAll === 'deny' ? 4 : 2;
-  return before === 'deny' ? 7 : 8;
+  if (isKeptOut && isOwn) return forAll === 'deny' ? 5 : 3;
+  if (isKeptOut) return 2;
+  return before === 'deny' ? 8 : 9;
 }

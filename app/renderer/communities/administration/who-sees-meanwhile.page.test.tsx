@@ -22,7 +22,8 @@ const role = (id: string, name: string, isEveryone = false) => ({
   isEveryone,
   permissions: [],
 });
-const roles = [role('all', '@everyone', true), role('new', 'Новички')];
+const [everyone, newcomers] = [role('all', '@everyone', true), role('new', 'Новички')];
+const roles = [everyone, newcomers, role('guests', 'Гости')];
 
 /** The service: rules of the category, then of the channel; in each the base role first, then the others. */
 let name: string;
@@ -86,8 +87,8 @@ beforeEach(() => {
     getChannelMembers: () => ({ members: [] }),
     getMembers: () => ({
       members: [
-        { userId: 'anna', displayName: 'Анна', roles: [roles[0]] },
-        { userId: 'boris', displayName: 'Борис', roles: roles.toReversed() },
+        { userId: 'anna', displayName: 'Анна', roles: [everyone] },
+        { userId: 'boris', displayName: 'Борис', roles: [newcomers, everyone] },
       ],
     }),
     getRoles: () => ({ roles }),
@@ -128,7 +129,7 @@ beforeEach(() => {
 afterEach(cleanup);
 
 async function open() {
-  playHeights(() => 400);
+  playHeights((element) => (element.matches('section') ? 1000 : 52));
   render(
     <SignedInContext value={{ user: { id: userId } } as never}>
       <PageActionsContext value={{ openChannel() {} } as never}>
@@ -246,4 +247,15 @@ it.each<[string, () => void, deniedTo: string, CommunityPermission[]]>([
   expect(screen.queryByText(/Missing permission/)).toBeNull();
   expect(rules).toMatchObject([{ targetId, deny: expect.arrayContaining(denied) }]);
   expect(name).toBe(targetId === 'all' ? 'архив' : 'планы');
+});
+
+it('closes a channel to another role as well when a moderator closes it to their own', async () => {
+  userId = 'boris';
+  await open();
+  for (const name of ['Новички', 'Гости']) {
+    fireEvent.click(screen.getByText(name));
+    choose('Запретить');
+  }
+  await save();
+  await vi.waitFor(() => expect([seenBy('new'), seenBy('guests')]).toEqual([false, false]));
 });
