@@ -394,19 +394,27 @@ test('a call stays the latest thing in a protected chat until somebody writes', 
 test('the only message of a protected chat leaves the list once it is deleted, with or without an event', async () => {
   const { service, tell, list } = await play(listed('a', 'e2ee_required'));
   const { latestMessage, localPreviews } = service.protectedChats;
-  const shows = (preview: string | null) =>
-    vi.waitFor(() => expect(list.find('a')?.lastMessagePreview).toBe(preview));
-  latestMessage.mockResolvedValueOnce(row(1));
+  const have = (message: ReturnType<typeof row> | null) => {
+    latestMessage.mockResolvedValue(message);
+    localPreviews.mockResolvedValue({ a: message });
+  };
+  const shows = (preview: string | null, state: string) =>
+    vi.waitFor(() => {
+      expect(list.find('a')?.lastMessagePreview).toBe(preview);
+      expect(list.state.getState().localHistoryStates['a']).toBe(state);
+    });
+  have(row(1));
   tell('mls:event', { chatId: 'a', sequence: 1 });
-  await shows('text 1');
+  await shows('text 1', 'ready');
+  have(null);
   tell('mls:event', { chatId: 'a', sequence: 2 });
-  await shows(null);
-  localPreviews.mockResolvedValue({ a: row(3) });
+  await shows(null, 'empty');
+  have(row(3));
   await list.refresh();
-  await shows('text 3');
-  localPreviews.mockResolvedValue({ a: null });
+  await shows('text 3', 'ready');
+  have(null);
   await list.refresh();
-  await shows(null);
+  await shows(null, 'empty');
 });
 
 test('a protected chat shows what must have been read, since it was answered', async () => {

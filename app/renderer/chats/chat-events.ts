@@ -306,9 +306,10 @@ export class ChatEvents implements AccountPart {
         lastMessagePreview: messagePreviewText(message.textSource, message.attachments),
         lastMessageAt: message.createdAt,
       });
-    } else if (message === null && list.state.getState().localHistoryStates[chatId] !== 'empty') {
-      // Its only message may have been deleted.
-      list.setLocalHistory(chatId, 'locked', null);
+    } else if (message === null) {
+      const known = list.state.getState().localHistoryStates[chatId];
+      // What could be read has been deleted.
+      if (known !== 'empty') list.setLocalHistory(chatId, known === 'ready' ? 'empty' : 'locked', null);
     }
   }
 }

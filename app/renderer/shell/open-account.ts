@@ -179,6 +179,11 @@ export function openAccount(
   chats.outbox.state.subscribe((state, before) => {
     if (refusals(state) > refusals(before)) relationships.refreshShown();
   });
+  const failures = ({ jobs }: ReturnType<typeof attachments.uploads.state.getState>) =>
+    jobs.filter(({ status }) => status === 'error').length;
+  attachments.uploads.state.subscribe((state, before) => {
+    if (failures(state) > failures(before)) relationships.refreshShown();
+  });
   const invitation = new Invitation({ communitiesApi, navigation });
   const links = new Links({
     usersApi,

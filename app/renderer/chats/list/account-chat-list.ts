@@ -273,8 +273,8 @@ export class AccountChatList implements ChatList {
     for (const id of asked.filter((one) => !this.previewedWhileReading.has(one))) {
       const message = previews[id];
       const known = this.state.getState().localHistoryStates[id];
-      states[id] = message ? 'ready' : known === 'empty' ? 'empty' : 'locked';
-      if (message === null) this.localPreviews.delete(id);
+      const isDeleted = message === null && this.localPreviews.delete(id);
+      states[id] = message ? 'ready' : known === 'empty' || isDeleted ? 'empty' : 'locked';
       if (!message) continue;
       const { textSource, attachments, createdAt } = message;
       this.localPreviews.set(id, {

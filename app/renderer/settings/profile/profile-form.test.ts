@@ -159,6 +159,9 @@ describe('beside another device', () => {
   it('leaves what was changed there since the settings were opened', async () => {
     elsewhere({ messagePermission: 'contacts', nameVisibility: 'nobody' });
     usersApi.getProfile.mockResolvedValueOnce({ ...stored, phone: '+7 999' } as User);
+    // Tried here and put back.
+    form.editPrivacy({ messagePermission: 'nobody' });
+    form.editPrivacy({ messagePermission: 'everyone' });
     form.edit({ firstName: 'Аня' });
     form.editPrivacy({ callPermission: 'nobody' });
     await form.save();

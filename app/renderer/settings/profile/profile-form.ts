@@ -43,11 +43,10 @@ export const isUsernameAllowed = (username: string | null): boolean => !username
 interface Half<Values> {
   /** As last loaded or saved. */
   readonly stored: Values;
-  /**
-   * Until it has been saved. It is sent even if it equals what was stored: an earlier save may have changed that
-   * although its answer was lost.
-   */
+  /** Until it has been saved. */
   readonly edited: Partial<Values>;
+  /** A save has begun whose answer is missing: what is edited back to `stored` has to be sent, too. */
+  readonly isUncertain?: boolean;
 }
 
 export const valuesOf = <Values extends object>({ stored, edited }: Half<Values>): Values => ({
@@ -139,6 +138,7 @@ export class ProfileForm {
       this.state.setState({ error: `Имя пользователя: ${usernameError.toLowerCase()}`, saved: false });
       return;
     }
+    this.change({ fields: { ...fields, isUncertain: true }, privacy: { ...privacy, isUncertain: true } });
     this.state.setState({ saving: true, error: null, saved: false });
     const save = earlierSave().then(async () => {
       await this.saveFields(fields.edited);
@@ -217,10 +217,14 @@ export class ProfileForm {
 
 const hasEdits = (edited: object): boolean => Object.keys(edited).length > 0;
 
-const withEdits = <Values>({ stored, edited }: Half<Values>, change: Partial<Values>): Half<Values> => ({
-  stored,
-  edited: { ...edited, ...change },
-});
+/** What is as it was counts as untouched: another device may have changed it since. */
+function withEdits<Values>(half: Half<Values>, change: Partial<Values>): Half<Values> {
+  const edits = Object.entries({ ...half.edited, ...change });
+  const edited = edits.filter(
+    ([name, value]) => half.isUncertain || value !== half.stored[name as keyof Values],
+  );
+  return { ...half, edited: Object.fromEntries(edited) as Partial<Values> };
+}
 
 /** What was edited during the save stays to be saved. */
 function afterSave<Values>(half: Half<Values>, sent: Partial<Values>, stored: Values): Half<Values> {
