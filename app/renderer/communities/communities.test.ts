@@ -105,13 +105,18 @@ const onOpenCommunityGone = vi.fn();
 const onChatsLeft = vi.fn();
 let allSent: (chatIds: readonly string[]) => Promise<void>;
 let admitBeforeLeaving: (chatId: string) => Promise<boolean>;
+let stored: Map<string, string>;
 
 function start(): void {
   communities = new Communities({
     userId: 'anna',
     communitiesApi: service.api,
     realtime: service.realtime as never,
-    storage: { getItem: () => '{}', setItem: () => {}, removeItem: () => {} },
+    storage: {
+      getItem: (key) => stored.get(key) ?? null,
+      setItem: (key, value) => void stored.set(key, value),
+      removeItem: (key) => void stored.delete(key),
+    },
     isMessengerChat: (chatId) => chatId === 'chat-boris',
     isBeingRead: (chatId) => chatId === 'chat-general',
     opensChannelByItself: () => true,
@@ -128,6 +133,7 @@ beforeEach(async () => {
   onOpenCommunityGone.mockClear();
   allSent = async () => {};
   admitBeforeLeaving = async () => true;
+  stored = new Map();
   service = new FakeService();
   start();
   await settle();
@@ -319,14 +325,28 @@ it('says that it sends the last messages before it leaves', async () => {
   expect(service.requests).toContain('leaveCommunity');
 });
 
-it('leaves without the last messages only when it is asked again', async () => {
+it('says in one warning all that is lost, and leaves when it is asked again, however slowly somebody reads', async () => {
   allSent = () => new Promise(() => {});
-  const refused = expect(leave()).rejects.toThrow(/ещё не отправлены/);
-  await vi.advanceTimersByTimeAsync(60_000);
+  admitBeforeLeaving = async () => false;
+  const refused = expect(leave()).rejects.toThrow(/ещё не отправлены.*«general»/);
+  await vi.advanceTimersByTimeAsync(4 * 60_000);
   await refused;
   expect(service.requests).not.toContain('leaveCommunity');
-  await leave();
+  const left = leave();
+  await vi.advanceTimersByTimeAsync(30_000);
+  await left;
   expect(service.requests).toContain('leaveCommunity');
+});
+
+it('leaves many channels on a slow line without a false warning', async () => {
+  const ids = Array.from({ length: 60 }, (_, index) => `${index}`);
+  service.stored = [community('club', ...ids)];
+  communities.reload();
+  await settle();
+  admitBeforeLeaving = () => new Promise((resolve) => setTimeout(() => resolve(true), 3_000));
+  const left = leave();
+  await vi.advanceTimersByTimeAsync(60_000);
+  await left;
 });
 
 it.each<[presses: number, string, () => Promise<boolean>]>([

@@ -25,9 +25,9 @@ import {
 } from './channel-order';
 import { CommunityMutes } from './community-mutes';
 import { HandOver } from './hand-over';
-import { type Farewell, LastWords } from './last-words';
+import { type Farewell, sendLastWords, Warnings } from './last-words';
 import { PendingChannelCreations } from './pending-channel-creations';
-import { RemainingMembers } from './remaining-members';
+import { admitRemaining } from './remaining-members';
 import { UnsureCreations } from './unsure-creations';
 import { VoicePresence, type VoicePresenceServices } from './voice-presence';
 
@@ -137,8 +137,7 @@ export class Communities implements AccountPart {
   private readonly leaving = new Set<string>();
   /** Failures that came while another community was open. */
   private readonly untold = new Map<string, NonNullable<CommunitiesState['actionError']>>();
-  private readonly lastWords: LastWords;
-  private readonly remaining: RemainingMembers;
+  private readonly leavingWarnings: Warnings;
   private readonly handOver: HandOver;
   private lastPinChange: Promise<void> = Promise.resolve();
   private readonly members: ChannelMembers;
@@ -161,9 +160,8 @@ export class Communities implements AccountPart {
       setError: (error) => this.setLoadError('members', error),
     });
     this.pendingCreations = new PendingChannelCreations(services.storage, services.userId);
-    this.lastWords = new LastWords(services.allSent);
-    this.remaining = new RemainingMembers(services.admitBeforeLeaving);
-    this.handOver = new HandOver(services, this.lastWords);
+    this.leavingWarnings = new Warnings(services.storage, `nadri:leaving:${services.userId}`);
+    this.handOver = new HandOver(services);
   }
 
   start(): () => void {
@@ -567,9 +565,18 @@ export class Communities implements AccountPart {
 
   async leaveCommunity(communityId: string, tell: Farewell['tell']): Promise<void> {
     const channels = this.state.getState().records[communityId]?.channels ?? [];
-    await this.lastWords.sent(communityId, channels, tell);
-    await this.remaining.areInside(communityId, channels, tell);
+    const { allSent, admitBeforeLeaving } = this.services;
+    this.leavingWarnings.tellOnce(communityId, [
+      await sendLastWords(allSent, channels, tell),
+      await admitRemaining(admitBeforeLeaving, channels, tell),
+    ]);
     await this.end(communityId, () => this.api.leaveCommunity(communityId));
+    this.giveUpLeaving();
+  }
+
+  /** The user has closed the dialog in which they wanted to leave. */
+  giveUpLeaving(): void {
+    this.leavingWarnings.clear();
   }
 
   transferOwnership(community: Community, heirId: string, farewell: Farewell): Promise<void> {

@@ -1,7 +1,6 @@
 import { ApiError, type CommunitiesClient, type PermissionRule } from '@nadri/api-client';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { HandOver } from './hand-over';
-import { LastWords } from './last-words';
 
 type Rights = Pick<PermissionRule, 'allow' | 'deny'>;
 const EVERYONE = 'everyone';
@@ -57,19 +56,17 @@ const communitiesApi = new Proxy({} as CommunitiesClient, {
 
 const admitBeforeLeaving = vi.fn<(chatId: string, userId: string) => Promise<boolean>>();
 const open = () =>
-  new HandOver(
-    {
-      userId: 'anna',
-      communitiesApi,
-      storage: {
-        getItem: (key) => stored.get(key) ?? null,
-        setItem: (key, value) => void stored.set(key, value),
-        removeItem: (key) => void stored.delete(key),
-      },
-      admitBeforeLeaving,
+  new HandOver({
+    userId: 'anna',
+    communitiesApi,
+    storage: {
+      getItem: (key) => stored.get(key) ?? null,
+      setItem: (key, value) => void stored.set(key, value),
+      removeItem: (key) => void stored.delete(key),
     },
-    new LastWords(async () => {}),
-  );
+    admitBeforeLeaving,
+    allSent: async () => {},
+  });
 const farewell = { tell: vi.fn(), isWanted: () => true };
 const run = (handOver = open()) => handOver.run({ id: 'yard', name: 'Двор' }, 'boris', farewell);
 
@@ -237,4 +234,25 @@ it('waits for more keys of somebody who has come into many channels', async () =
   }, 5_000);
   expect(await press(open())).toBe('');
   expect(inside.size).toBe(2);
+});
+
+it('waits for the keys of a new owner who has opened the application, as the warning asked', async () => {
+  keys = 0;
+  const handOver = open();
+  expect(await press(handOver)).toContain('«diary», «cash»');
+  setTimeout(() => {
+    keys = 2;
+  }, 4_000);
+  expect(await press(handOver)).toBe('');
+  expect([ownerId, inside.size]).toEqual(['boris', 2]);
+});
+
+it('leaves a new owner who is away in the channels while another tab opens', async () => {
+  keys = 1;
+  const handOver = open();
+  await press(handOver);
+  onTestFinished(open().start());
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await press(handOver)).toBe('');
+  expect([ownerId, ...inside]).toEqual(['boris', 'boris in diary']);
 });

@@ -10,14 +10,16 @@ import { readStoredJson } from '../core/stored-json';
 import { within } from '../core/time-limit';
 import { UserError } from '../core/user-error';
 import { pause } from '../e2ee/device-link';
-import { type Farewell, type LastWords, Warnings } from './last-words';
+import { type Farewell, sendLastWords, Warnings } from './last-words';
 
 export interface HandOverServices {
   readonly userId: string;
   readonly communitiesApi: CommunitiesClient;
   readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
-  /** Lets others into the chat, and resolves with whether this one is inside; also when the chat has no members yet. */
-  admitBeforeLeaving(chatId: string, userId: string): Promise<boolean>;
+  /** Lets others into the chat, and resolves with whether this one is inside, or anybody; also when the chat has no members yet. */
+  admitBeforeLeaving(chatId: string, userId?: string): Promise<boolean>;
+  /** Resolves once nothing that the user has written in these chats waits to be sent. */
+  allSent(chatIds: readonly string[]): Promise<void>;
 }
 
 /** The heir sees a channel before the community is theirs. */
@@ -35,11 +37,9 @@ const LONGEST_ADMISSION_MS = 20_000;
 /** Whoever has come into many channels makes new keys within seconds. */
 const NEW_KEYS_MS = 10_000;
 const PAUSE_MS = 3_000;
-/** For a user who wants to hand over although some channels will be closed. */
-const LONGEST_PREPARATION_MS = 30_000;
+/** Without keys of the new owner, all channels fail, and each takes a while. */
+const LONGEST_WITHOUT_SUCCESS_MS = 30_000;
 const RETRY_MS = 30_000;
-/** The warning asks its reader to wait for the new owner. */
-const WARNING_LASTS_MS = 5 * 60_000;
 
 type Rights = Pick<PermissionOverride, 'allow' | 'deny'>;
 
@@ -51,26 +51,28 @@ const isRefusal = (error: unknown) => error instanceof ApiError && [400, 403, 40
 
 const cancelledText = 'Окно было закрыто раньше, чем всё было готово. Владелец сообщества остался прежним.';
 
-const closedText = (name: string) =>
-  `Новый владелец пока не может писать в закрытом канале «${name}», а подключить его туда после передачи будет некому. Подождите, пока он откроет Nadri, и попробуйте снова. Чтобы всё равно передать владение, нажмите кнопку ещё раз.`;
+const MOST_NAMES = 3;
+
+const closedText = (names: readonly string[]) => {
+  const others = names.length > MOST_NAMES ? ` и ещё ${names.length - MOST_NAMES}` : '';
+  const channels = `${names.length > 1 ? 'закрытых каналах' : 'закрытом канале'} «${names.slice(0, MOST_NAMES).join('», «')}»${others}`;
+  return `Новый владелец пока не может писать в ${channels}, а подключить его туда после передачи будет некому. Подождите, пока он откроет Nadri, и попробуйте снова.`;
+};
 
 /**
  * The new owner will see every channel, but only members of its group can let them into its chat. Where the old owner is
  * the only one, nobody could any more. So the new owner comes in first, and for that sees the channel a moment earlier.
  */
 export class HandOver {
-  private readonly warnings = new Warnings(WARNING_LASTS_MS);
   private readonly key: string;
-  /** The channel of the last warning. */
-  private closedId = '';
+  /** Every tab knows of them: while one is being read, the new owner stays in the channels that they have come into. */
+  private readonly warnings: Warnings;
   private nextTry: ReturnType<typeof setTimeout> | undefined;
   private isStopped = false;
 
-  constructor(
-    private readonly services: HandOverServices,
-    private readonly lastWords: LastWords,
-  ) {
+  constructor(private readonly services: HandOverServices) {
     this.key = `nadri:hand-over:${services.userId}`;
+    this.warnings = new Warnings(services.storage, `${this.key}:warning`);
   }
 
   run({ id, name }: Pick<Community, 'id' | 'name'>, heirId: string, farewell: Farewell): Promise<void> {
@@ -120,37 +122,27 @@ export class HandOver {
   }
 
   private async letIn(communityId: string, heirId: string, { tell, isWanted }: Farewell): Promise<void> {
-    const attempt = attemptOf({ communityId, heirId });
-    const isWarned = this.warnings.wasGiven(attempt);
-    const end = performance.now() + LONGEST_PREPARATION_MS;
     tell('Проверяем, в какие каналы нужно подключить нового владельца…');
-    // The one of the last warning may use up the time of the others.
-    const isLast = ({ id }: CommunityChannel) => Number(id === this.closedId);
-    const closed = await this.closedChannels(communityId);
-    const channels = closed.toSorted((one, next) => isLast(one) - isLast(next));
-    await this.lastWords.sent(communityId, channels, tell);
-    for (const [index, channel] of channels.entries()) {
-      if (isWarned && performance.now() > end) break;
-      if (!isWanted()) break;
-      tell(`Подключаем нового владельца к закрытым каналам: ${index + 1} из ${channels.length}…`);
-      const letIn = () =>
-        this.letIntoChannel(channel, heirId).catch((error) => {
-          if (isWarned || isRefusal(error)) return false;
-          throw error;
-        });
-      const keysEnd = performance.now() + NEW_KEYS_MS;
-      let isIn = await letIn();
-      while (!isIn && !isWarned && isWanted() && performance.now() < keysEnd) {
-        await pause(PAUSE_MS);
-        isIn = await letIn();
-      }
-      if (isIn || isWarned) continue;
-      if (!isWanted()) break;
-      this.warnings.give(attempt);
-      this.closedId = channel.id;
-      throw new UserError(closedText(channel.name));
+    const channels = await this.closedChannels(communityId);
+    const unsent = await sendLastWords(this.services.allSent, channels, tell);
+    const outside = [...channels];
+    let lastSuccessAt = performance.now();
+    for (let tries = 0; outside[0] && isWanted(); tries++) {
+      const isRepeated = tries >= channels.length;
+      const longestMs = isRepeated ? NEW_KEYS_MS : LONGEST_WITHOUT_SUCCESS_MS;
+      if (performance.now() - lastSuccessAt > longestMs) break;
+      if (isRepeated) await pause(PAUSE_MS);
+      const next = channels.length - outside.length + 1;
+      tell(`Подключаем нового владельца к закрытым каналам: ${next} из ${channels.length}…`);
+      const [channel] = outside.splice(0, 1) as [CommunityChannel];
+      if (await this.letIntoChannel(channel, heirId)) lastSuccessAt = performance.now();
+      else outside.push(channel);
     }
     if (!isWanted()) throw new UserError(cancelledText);
+    // Fails if only the connection was lost.
+    if (outside.length > 0) await this.services.communitiesApi.getCommunity(communityId);
+    const closed = outside.length > 0 ? closedText(outside.map(({ name }) => name)) : null;
+    this.warnings.tellOnce(attemptOf({ communityId, heirId }), [unsent, closed]);
   }
 
   /** Where everybody may come in, the old owner stays and can let others in later. */
@@ -186,21 +178,16 @@ export class HandOver {
 
   /** Resolves with whether the heir is inside, or somebody else who can let them in. */
   private async letIntoChannel(channel: CommunityChannel, heirId: string): Promise<boolean> {
-    const { userId, communitiesApi, admitBeforeLeaving } = this.services;
-    const isAnyInside = async (ids: readonly string[]) => {
-      for (const id of ids) if (await admitBeforeLeaving(channel.chatId, id)) return true;
+    const isInside = (userId?: string) =>
+      within(LONGEST_ADMISSION_MS, this.services.admitBeforeLeaving(channel.chatId, userId));
+    try {
+      if (await isInside(heirId)) return true;
+      await this.lend(channel, heirId);
+      return (await isInside(heirId)) || (await isInside());
+    } catch (error) {
+      console.warn('[communities] it is unknown who is inside a channel', channel.id, error);
       return false;
-    };
-    const isInside = (...ids: string[]) =>
-      within(LONGEST_ADMISSION_MS, isAnyInside(ids)).catch((error) => {
-        console.warn('[communities] it is unknown who is inside a channel', channel.id, error);
-        return false;
-      });
-    if (await isInside(heirId)) return true;
-    await this.lend(channel, heirId);
-    if (await isInside(heirId)) return true;
-    const { members } = await communitiesApi.getChannelMembers(channel.communityId, channel.id);
-    return isInside(...members.map((member) => member.userId).filter((id) => id !== userId && id !== heirId));
+    }
   }
 
   private async lend({ communityId, id: channelId }: CommunityChannel, heirId: string): Promise<void> {

@@ -1,4 +1,6 @@
 import type { CommunityChannel } from '@nadri/api-client';
+import { isPlainRecord } from '@nadri/shared/values';
+import { readStoredJson } from '../core/stored-json';
 import { UserError } from '../core/user-error';
 import { isOverSoon } from '../e2ee/queues';
 
@@ -9,53 +11,52 @@ export interface Farewell {
   isWanted(): boolean;
 }
 
-/** Whoever goes on all the same does so right after the warning. */
-const WARNING_LASTS_MS = 60_000;
+/** Warnings ask their reader to wait for somebody. */
+const WARNING_LASTS_MS = 5 * 60_000;
 
-/** What users are told before they may do it all the same. */
+/**
+ * The last thing that users were told before they may do it all the same. Each attempt does everything that it can, and one
+ * warning says all that it could not do.
+ */
 export class Warnings {
-  /** On the monotonic clock. */
-  private readonly givenAt = new Map<string, number>();
+  constructor(
+    private readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>,
+    private readonly key: string,
+  ) {}
 
-  constructor(private readonly lastsMs = WARNING_LASTS_MS) {}
-
-  give(about: string): void {
-    this.givenAt.set(about, performance.now());
-  }
-
-  clear(): void {
-    this.givenAt.clear();
+  /** Fails if there are losses, but not a second time: then the user wants it all the same. */
+  tellOnce(about: string, losses: readonly (string | null)[]): void {
+    const told = losses.filter((loss) => loss !== null);
+    if (told.length === 0 || this.wasGiven(about)) return;
+    this.storage.setItem(this.key, JSON.stringify({ about, endsAt: Date.now() + WARNING_LASTS_MS }));
+    throw new UserError([...told, 'Чтобы всё равно продолжить, нажмите кнопку ещё раз.'].join(' '));
   }
 
   wasGiven(about: string): boolean {
-    return performance.now() - (this.givenAt.get(about) ?? Number.NEGATIVE_INFINITY) < this.lastsMs;
+    const last = readStoredJson(this.storage, this.key);
+    if (!isPlainRecord(last) || last['about'] !== about) return false;
+    const leftMs = Number(last['endsAt']) - Date.now();
+    // The clock may have been set back meanwhile.
+    return leftMs > 0 && leftMs <= WARNING_LASTS_MS;
+  }
+
+  clear(): void {
+    this.storage.removeItem(this.key);
   }
 }
 
 const USUAL_MS = 200;
 const LONGEST_SENDING_MS = 20_000;
 
-const unsentText =
-  'Ваши последние сообщения ещё не отправлены, а потом их уже никто не получит. Подождите немного. Чтобы всё равно продолжить, нажмите кнопку ещё раз.';
-
-/** What the user has written goes out before they lose the channels. */
-export class LastWords {
-  private readonly warnings = new Warnings();
-
-  constructor(private readonly allSent: (chatIds: readonly string[]) => Promise<void>) {}
-
-  /** Fails when it takes long, but not a second time: then the user wants to go all the same. */
-  async sent(
-    communityId: string,
-    channels: readonly Pick<CommunityChannel, 'chatId'>[],
-    tell: Farewell['tell'],
-  ): Promise<void> {
-    if (this.warnings.wasGiven(communityId)) return;
-    const sent = this.allSent(channels.map(({ chatId }) => chatId));
-    if (await isOverSoon(sent, USUAL_MS)) return;
-    tell('Отправляем ваши последние сообщения…');
-    if (await isOverSoon(sent, LONGEST_SENDING_MS)) return;
-    this.warnings.give(communityId);
-    throw new UserError(unsentText);
-  }
+/** What the user has written goes out before they lose the channels. Resolves with what they lose otherwise. */
+export async function sendLastWords(
+  allSent: (chatIds: readonly string[]) => Promise<void>,
+  channels: readonly Pick<CommunityChannel, 'chatId'>[],
+  tell: Farewell['tell'],
+): Promise<string | null> {
+  const sent = allSent(channels.map(({ chatId }) => chatId));
+  if (await isOverSoon(sent, USUAL_MS)) return null;
+  tell('Отправляем ваши последние сообщения…');
+  if (await isOverSoon(sent, LONGEST_SENDING_MS)) return null;
+  return 'Ваши последние сообщения ещё не отправлены, а потом их уже никто не получит. Подождите немного.';
 }

@@ -1,7 +1,6 @@
 import { createCommunitiesClient } from '@nadri/api-client';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { HandOver } from '../../renderer/communities/hand-over';
-import { LastWords } from '../../renderer/communities/last-words';
 import type { Installation } from './installation';
 import { World } from './world';
 
@@ -29,17 +28,15 @@ test('whoever takes over a community writes in a channel that only the old owner
   await anna.transport.resumeEnrollment(chatId);
   await anna.transport.send(chatId, 'только для меня');
 
-  const handOver = new HandOver(
-    {
-      userId: anna.userId,
-      communitiesApi: createCommunitiesClient(anna.client.origin, {
-        Authorization: `Bearer ${anna.client.accessToken}`,
-      }),
-      storage: { getItem: () => null, setItem() {}, removeItem() {} },
-      admitBeforeLeaving: (...asked) => anna.transport.admitBeforeLeaving(...asked),
-    },
-    new LastWords(async () => {}),
-  );
+  const handOver = new HandOver({
+    userId: anna.userId,
+    communitiesApi: createCommunitiesClient(anna.client.origin, {
+      Authorization: `Bearer ${anna.client.accessToken}`,
+    }),
+    storage: { getItem: () => null, setItem() {}, removeItem() {} },
+    admitBeforeLeaving: (...asked) => anna.transport.admitBeforeLeaving(...asked),
+    allSent: async () => {},
+  });
   await handOver.run({ id: community.id, name }, boris.userId, { tell() {}, isWanted: () => true });
 
   await boris.transport.send(chatId, 'теперь он мой');
