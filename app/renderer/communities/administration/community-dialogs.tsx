@@ -1,5 +1,6 @@
 import { LogOut, Trash2 } from 'lucide-react';
 import { type ComponentType, useEffect, useState } from 'react';
+import { useIsLeft } from '../../core/forms/use-is-left';
 import { ConfirmDialog } from '../../ui/alert-dialog';
 import { openCommunityOf } from '../communities';
 import { useCommunities, useCommunitiesState } from '../communities-context';
@@ -61,7 +62,18 @@ function Gone({ onClose }: { onClose: () => void }) {
 function LeaveDialog({ community, onClose }: CommunityDialogProps<'leave'>) {
   const communities = useCommunities();
   const [waitsFor, setWaitsFor] = useState('');
-  const leave = () => communities.leaveCommunity(community.id, setWaitsFor).finally(() => setWaitsFor(''));
+  const isLeft = useIsLeft();
+  useEffect(() => () => communities.giveUpLeaving(), [communities]);
+  const leave = async () => {
+    try {
+      await communities.leaveCommunity(community.id, setWaitsFor);
+    } catch (error) {
+      if (isLeft()) communities.fail(community.id, 'Не удалось покинуть сообщество', error);
+      throw error;
+    } finally {
+      setWaitsFor('');
+    }
+  };
   return (
     <ConfirmDialog
       open

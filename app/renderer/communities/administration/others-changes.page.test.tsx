@@ -12,6 +12,7 @@ import { ModerationDialog } from '../members/moderation-dialog';
 import { quietPage } from '../testing/quiet-page';
 import { CategoryDialog } from './category-dialog';
 import { ChannelDialog, NewChannelDialog } from './channel-dialogs';
+import { CommunityDialogs } from './community-dialogs';
 import { PermissionOverridesEditor } from './permission-overrides-editor';
 import { RolesPanel } from './roles-panel';
 
@@ -164,7 +165,24 @@ it('tells somebody who has left the settings that the channel could not be close
   page.unmount();
   await vi.waitFor(() =>
     expect(communities.state.getState().actionError).toEqual({
-      title: 'Изменения не сохранены',
+      title: 'Не все изменения сохранены',
+      reason: 'Не вышло.',
+    }),
+  );
+});
+
+it('tells somebody who has closed the dialog that they are still in the community', async () => {
+  await communities.refresh('club');
+  communities.open('club');
+  const page = render(inPage(<CommunityDialogs dialog={{ kind: 'leave' } as never} onClose={() => {}} />));
+  sent.mockImplementation(() => {
+    throw new UserError('Не вышло.');
+  });
+  fireEvent.click(await screen.findByRole('button', { name: 'Покинуть сообщество' }));
+  page.unmount();
+  await vi.waitFor(() =>
+    expect(communities.state.getState().actionError).toEqual({
+      title: 'Не удалось покинуть сообщество',
       reason: 'Не вышло.',
     }),
   );

@@ -12,7 +12,7 @@ export function useSaving(communityId: string) {
       try {
         await save();
       } catch (error) {
-        if (isLeft()) communities.fail(communityId, 'Изменения не сохранены', error);
+        if (isLeft()) communities.fail(communityId, 'Не все изменения сохранены', error);
         throw error;
       }
     });
