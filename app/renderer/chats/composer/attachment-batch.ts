@@ -46,7 +46,7 @@ export interface AttachmentServices {
   readonly userId: string;
   readonly protectedChats: Pick<ProtectedChats, 'sendAttachments' | 'localHistory' | 'cancelPending'>;
   readonly uploads: AttachmentUploads;
-  readonly files: Pick<FilesUnderWay, 'begin' | 'end'>;
+  readonly files: Pick<FilesUnderWay, 'begin' | 'failed' | 'end'>;
 }
 
 export interface PickedFiles {
@@ -199,6 +199,9 @@ export class AttachmentSender {
       if (local) await store.releaseToOutbox(chatId, mutationId, await draftVersion);
       services.files.end(messageId);
       this.batch = null;
+    } catch (error) {
+      services.files.failed(messageId);
+      throw error;
     } finally {
       if (message.signal.aborted) services.files.end(messageId);
       endActivity();

@@ -26,6 +26,8 @@ export interface FilesRecord extends FilesMessage {
   readonly pageId: string;
   /** `left`: by a page that has ended. Its upload may go on by itself. */
   readonly state: 'sending' | 'left' | 'lost';
+  /** The user has seen that, but what is stored already still goes out by itself after a restart. */
+  readonly hasFailed?: boolean;
 }
 
 export interface FilesUnderWayServices {
@@ -81,19 +83,27 @@ export class FilesUnderWay {
 
   /** Resolves once the device has its record. */
   async begin(message: FilesMessage): Promise<void> {
-    const { records } = this.state.getState();
-    if (!records.some(({ messageId }) => messageId === message.messageId)) {
-      const record = { ...message, id: crypto.randomUUID(), pageId: this.pageId, state: 'sending' } as const;
-      this.show(record);
-      void this.write(record.id, record);
+    const known = this.find(message.messageId);
+    if (!known || known.hasFailed) {
+      const id = known?.id ?? crypto.randomUUID();
+      this.change({ ...message, id, pageId: this.pageId, state: 'sending' });
     }
     await this.writes;
   }
 
+  failed(messageId: string): void {
+    const record = this.find(messageId);
+    if (record) this.change({ ...record, hasFailed: true });
+  }
+
   /** It is sent, or its user has taken it back. */
   end(messageId: string): void {
-    const record = this.state.getState().records.find((one) => one.messageId === messageId);
+    const record = this.find(messageId);
     if (record) this.drop(record);
+  }
+
+  private find(messageId: string): FilesRecord | undefined {
+    return this.state.getState().records.find((one) => one.messageId === messageId);
   }
 
   isSending(chatId: string): boolean {
@@ -176,11 +186,14 @@ export class FilesUnderWay {
     const { chatId, messageId, isProtected } = record;
     const { protectedChats } = this.services;
     if (isProtected && (await protectedChats.unsentMessages(chatId)).includes(messageId)) {
+      if (record.hasFailed && this.find(messageId) === record)
+        void this.change({ ...record, hasFailed: false });
       return this.endCaption(record);
     }
     if (isAmong(record, await this.messages(record))) return this.arrived(record);
     // Another look may have been faster.
-    if (!this.state.getState().records.includes(record)) return;
+    if (this.find(messageId) !== record) return;
+    if (record.hasFailed && !isCancelled) return this.drop(record);
     const lost = { ...record, state: 'lost' } as const;
     if (isCancelled) this.hide(record);
     else this.show(lost);
@@ -214,8 +227,7 @@ export class FilesUnderWay {
     if (!caption) return;
     await this.services.drafts.returnCaption(record.chatId, caption.value);
     if (!this.state.getState().records.some(({ id }) => id === record.id)) return;
-    this.show(record);
-    await this.write(record.id, record);
+    await this.change(record);
   }
 
   // Records
@@ -224,6 +236,11 @@ export class FilesUnderWay {
     this.state.setState(({ records }) => ({
       records: [...records.filter(({ id }) => id !== record.id), record],
     }));
+  }
+
+  private change(record: FilesRecord): Promise<unknown> {
+    this.show(record);
+    return this.write(record.id, record);
   }
 
   private hide({ id }: FilesRecord): void {

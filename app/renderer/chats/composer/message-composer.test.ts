@@ -585,6 +585,32 @@ test('files that are still uploaded after a restart are last words, and their ca
   expect([later.text(SAFE), lostIn(later)]).toEqual(['дальше\n\nтри договора', ['а.pdf']]);
 });
 
+test.each([
+  ['goes on by itself', true, ''],
+  ['was changed since', false, 'другая подпись'],
+])(
+  'after a restart nobody is told of files whose failure was seen, and a caption that %s is in one place',
+  async (_, isStored, text) => {
+    const ids: string[] = [];
+    const protectedChats: Partial<ProtectedChats> = {
+      async sendAttachments(_chatId, _text, _items, details) {
+        if (isStored) ids.push(details!.messageId!);
+        throw new TypeError('Failed to fetch');
+      },
+      unsentMessages: async () => ids,
+    };
+    const before = await open({ protectedChats });
+    before.write(SAFE, 'подпись');
+    before.composer(SAFE).addFiles([picture('а.pdf')]);
+    await before.composer(SAFE).sendAttachments(true);
+    if (!isStored) before.composer(SAFE).changeCaption(text, []);
+    await pause();
+    const after = await open({ protectedChats, disk: before.kill() });
+    await pause();
+    expect([lostIn(after), after.text(SAFE)]).toEqual([[], text]);
+  },
+);
+
 test('a voice note that waits for another one is a last word, too, and is not lost without a word', async () => {
   const { calls, call } = held<string>();
   const protectedChats = {

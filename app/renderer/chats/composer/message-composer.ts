@@ -57,7 +57,7 @@ export interface ComposerServices extends AttachmentServices, VoiceNoteServices,
   readonly chatsApi: Pick<ChatsClient, 'editMessage' | 'uploadAttachment' | 'sendMessage'>;
   readonly protectedChats: AttachmentServices['protectedChats'] & EditServices['protectedChats'];
   readonly modes: ChatModes;
-  readonly files: Pick<FilesUnderWay, 'begin' | 'end' | 'cancelled' | 'forgetLost'>;
+  readonly files: Pick<FilesUnderWay, 'begin' | 'failed' | 'end' | 'cancelled' | 'forgetLost'>;
   readonly drafts: Pick<Drafts, 'store' | 'open' | 'follow' | 'show'>;
   readonly typing: Pick<TypingNotifier, 'activity' | 'stop'>;
   enqueue(item: OutboxItem): Promise<unknown>;
