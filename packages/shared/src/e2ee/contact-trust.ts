@@ -116,7 +116,7 @@ export async function observeContact(
     }
     record.identityCandidates = withCheckpoint(record.identityCandidates, userId, fresh);
     // It may be true after all: again, only the user can take it back.
-    if (refused.includes(fresh.identityFingerprint)) {
+    if (!isAskedAbout && refused.includes(fresh.identityFingerprint)) {
       const left = refused.filter((fingerprint) => fingerprint !== fresh.identityFingerprint);
       record.refusedIdentities = { ...record.refusedIdentities, [userId]: left };
     }

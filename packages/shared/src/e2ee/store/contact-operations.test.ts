@@ -153,6 +153,30 @@ test('a reset that comes back after the user has refused it is not taken back wi
   expect(await view()).toMatchObject({ status: 'changed' });
 });
 
+test('codes that were compared count on another device that still reads the refused identity once more', async () => {
+  const { contact, store, target, view } = await withContact();
+  const laptop = new TestRecord(owner.userId);
+  const compare = async () => {
+    const { payload, revision } = await view();
+    const { pins } = await store.run('contact_payload', { ...target(), payload, revision });
+    for (const { record } of [store, laptop]) mergeContactPins(record, pins, owner.userId);
+  };
+  for (const { roster } of [owner, contact]) await laptop.run('contact_observe', { roster });
+  await compare();
+  const fake = new TestAccount(contact.userId);
+  fake.events.push(...contact.roster.events);
+  fake.devices.push(...contact.roster.devices);
+  fake.reset();
+  for (const one of [store, laptop]) await one.run('contact_observe', { roster: fake.roster });
+  await store.run('contact_observe', { ...target(), isCurrent: true });
+  await compare();
+
+  // The answer was on its way.
+  await laptop.run('contact_observe', { roster: fake.roster });
+  await laptop.run('contact_observe', { ...target(), isCurrent: true });
+  expect(await laptop.run('contact_view', target())).toMatchObject({ status: 'verified' });
+});
+
 test('the account itself has no safety number, and names of an object no contact', async () => {
   const { store } = await withContact();
   const own = await store.run('contact_view', { targetUserId: owner.userId });
