@@ -6,7 +6,7 @@ import type { ContentFormat, HistoryMessage } from '../message-actions';
 import type { RosterCheckpoint } from '../roster-trust';
 import { historyChanges } from './history-revisions';
 import { without } from './record-copy';
-import { RESET_ADMISSION_KEY } from './record-merge';
+import { RESET_ADMISSION_KEY, speakers } from './record-merge';
 import { requireAccepted, type StoreFamily } from './store-operation';
 import { releaseWithheld, withheldSince } from './withheld-messages';
 
@@ -158,12 +158,6 @@ export const localOperations = {
 function onlySpeaker(userId: string, record: CryptoRecord, chatId: string): string | undefined {
   const [speakerId, ...others] = speakers(userId, record, chatId);
   return others.length ? '' : speakerId;
-}
-
-/** The others who have written in the chat. */
-function speakers(userId: string, { historyByChat }: CryptoRecord, chatId: string): string[] {
-  const ids = new Set((ownEntry(historyByChat, chatId) ?? []).map(({ senderUserId }) => senderUserId));
-  return [...ids].filter((id): id is string => !!id && id !== userId);
 }
 
 /** From now on the chat is with whom the user has chosen, whatever the service says. */

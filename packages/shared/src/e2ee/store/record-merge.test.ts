@@ -216,3 +216,15 @@ test('whom the user has written to first stays the partner, whomever the service
   merge(userId, record, sent(create()));
   expect(record.partners?.[chatId]?.userId).toBe('chosen');
 });
+
+test('who has written in a chat of two is its partner, whomever the service has given it to on another device', () => {
+  const historyByChat = {
+    [chatId]: [row('a', 1, { senderUserId: 'clara' }), row('b', 2, { senderUserId: userId })],
+  };
+  const phone = create({ partners: { [chatId]: { userId: 'clara' } }, historyByChat });
+  const laptop = create({ partners: { [chatId]: { userId: 'eva', isChosen: true } } });
+  const told = sent(laptop);
+  merge(userId, laptop, sent(phone));
+  merge(userId, phone, told);
+  expect([phone, laptop].map(({ partners }) => partners?.[chatId]?.userId)).toEqual(['clara', 'clara']);
+});

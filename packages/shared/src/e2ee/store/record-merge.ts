@@ -77,7 +77,7 @@ export function merge(userId: string, record: CryptoRecord, content: unknown): v
   mergeEvents(record, content);
   mergePlainHistory(record, content);
   mergeWithheld(userId, record, content.withheldMessages ?? {});
-  mergePartners(record, content.partners ?? {});
+  mergePartners(userId, record, content.partners ?? {});
   mergeDrafts(userId, record, content.draftPayloads);
   mergeContactIdentityCheckpoints(record, content.contactIdentityCheckpoints ?? {});
   mergeContactPins(record, content.contactPins ?? {}, userId);
@@ -208,11 +208,23 @@ function bySubject(events: readonly ApplicationEvent[]): Map<string, Application
 const bySequence = (first: { sequence: number }, second: { sequence: number }) =>
   first.sequence - second.sequence;
 
-/** Whom the user has written to is known better than whom the service has named. */
-function mergePartners(record: CryptoRecord, incoming: ByChat<ChatPartner>): void {
-  const better = Object.entries(incoming).filter(([chatId, { isChosen }]) => {
+/** The others who have written in the chat. */
+export function speakers(userId: string, { historyByChat }: CryptoRecord, chatId: string): string[] {
+  const ids = new Set((ownEntry(historyByChat, chatId) ?? []).map(({ senderUserId }) => senderUserId));
+  return [...ids].filter((id): id is string => !!id && id !== userId);
+}
+
+/**
+ * Whom the user has written to is known better than whom the service has named, and who has written there best of all: the service
+ * can give a chat that another device doesn't know yet to whomever the user writes to there.
+ */
+function mergePartners(userId: string, record: CryptoRecord, incoming: ByChat<ChatPartner>): void {
+  const better = Object.entries(incoming).filter(([chatId, partner]) => {
+    const heard = speakers(userId, record, chatId);
+    const isPossible = (one: ChatPartner) => heard.every((id) => id === one.userId);
     const known = ownEntry(record.partners, chatId);
-    return !known || (isChosen && !known.isChosen);
+    if (!isPossible(partner)) return false;
+    return !known || !isPossible(known) || (partner.isChosen && !known.isChosen);
   });
   record.partners = withEntries(record.partners, better);
 }
