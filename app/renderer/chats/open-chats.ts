@@ -154,10 +154,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     newestMessages: async (chatId) => readMessagePage((await messagesApi.getMessages(chatId)).messages),
     refreshChat: conversationServices.refreshChat,
     partnerOf: (chatId) => list.partnerOf(chatId),
-    notePartner: (chatId, partnerId) => {
-      // One that is listed without a partner is a group, whatever the service has answered to a first message.
-      if (!list.find(chatId)) seenChats.notePartner(chatId, partnerId);
-    },
+    notePartner: (...noted) => list.notePartner(...noted),
   });
   writing.outbox.state.subscribe(() => {
     for (const conversation of conversations.values()) conversation.publish();

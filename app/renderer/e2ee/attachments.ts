@@ -230,8 +230,10 @@ export class Attachments {
         objects.push({ envelope, ciphertext: b64(new Uint8Array(await ciphertext.arrayBuffer())) });
       }
     }
+    const partnerId = await this.link.partnerOf(chatId);
     return {
       chatId,
+      ...(partnerId && { partnerId }),
       messageId: message.messageId ?? crypto.randomUUID(),
       clientEventId: crypto.randomUUID(),
       messageData,

@@ -119,12 +119,11 @@ export class DeviceLink extends AnswerMemory {
     return cryptoCoordination(this.services.scope);
   }
 
-  /** The other person of a chat of two. The service's word counts only until the account's devices know it. */
+  /** The other person of a chat of two. The service's word counts only until the account knows it. */
   async partnerOf(chatId: string, others?: readonly string[]): Promise<string | null | undefined> {
     const told = this.services.partnerOf?.(chatId, others);
     const { partners } = await this.store.chat_partners({ told: { [chatId]: told ?? null } });
-    // What turns out to be a group must first be shown as one.
-    return partners[chatId] || told;
+    return partners[chatId] ?? told;
   }
 
   runningUpload(chatId: string): RunningUpload | undefined {

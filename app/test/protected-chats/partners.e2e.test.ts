@@ -183,25 +183,36 @@ test('nothing goes out in clear on a new computer while the first message still 
   expect(JSON.stringify(body)).not.toContain(SECRET);
 });
 
-test('what is written from the profile of a person goes to nobody whose chat the service calls theirs', async () => {
-  const { chatId } = (await eva.client.post('/chats/direct/enroll', { participantUserId: anna.userId })).body;
-  await eva.transport.resumeEnrollment(chatId);
-  const { chats: shown } = await openWindow(anna);
-  listed = ({ id }) => (id === chatId ? { title: 'Клара', directUserId: clara.userId } : {});
-  await shown.list.refresh();
+test.each(['has written there', 'has only opened it'])(
+  'what is written from the profile of a person goes to nobody who %s, though the service calls their chat hers',
+  async (who) => {
+    const hasWritten = who === 'has written there';
+    const { chatId } = (await eva.client.post('/chats/direct/enroll', { participantUserId: anna.userId }))
+      .body;
+    await eva.transport.resumeEnrollment(chatId);
+    const { chats: shown } = await openWindow(anna);
+    await anna.transport.resumeEnrollment(chatId);
+    await eva.transport.resumeEnrollment(chatId);
+    if (hasWritten) {
+      await eva.transport.send(chatId, 'привет, Анна');
+      await anna.read(chatId);
+    }
+    listed = ({ id }) => (id === chatId ? { title: 'Клара', directUserId: clara.userId } : {});
+    await shown.list.refresh();
 
-  const screen = { layout: () => 'wide', isInView: () => true, subscribe: () => () => {} };
-  const navigation = new Navigation({ chats: shown, screen } as never);
-  const person = { userId: clara.userId, displayName: 'Клара' };
-  navigation.openPerson(person);
-  const { selectedChatId } = navigation.state.getState();
-  const composer = shown.composer(selectedChatId ? { chatId: selectedChatId } : { person });
-  composer.change({ text: SECRET });
-  await composer.submit();
-  await isOver(anna);
-  expect(await heard(chatId)).toEqual([]);
-  expect(await clara.read(idWith(clara))).toEqual([SECRET]);
-});
+    const screen = { layout: () => 'wide', isInView: () => true, subscribe: () => () => {} };
+    const navigation = new Navigation({ chats: shown, screen } as never);
+    const person = { userId: clara.userId, displayName: 'Клара' };
+    navigation.openPerson(person);
+    const { selectedChatId } = navigation.state.getState();
+    const composer = shown.composer(selectedChatId ? { chatId: selectedChatId } : { person });
+    composer.change({ text: SECRET });
+    await composer.submit();
+    await isOver(anna);
+    expect(await heard(chatId)).toEqual(hasWritten ? ['привет, Анна'] : []);
+    if (hasWritten) expect(await clara.read(idWith(clara))).toEqual([SECRET]);
+  },
+);
 
 test('a first message to somebody with whom codes were compared goes to nobody in clear', async () => {
   const commonId = await world.createGroup([anna, clara]);
@@ -310,21 +321,48 @@ test.each(['that Anna has left a month ago', 'in which she is still alone'])(
   },
 );
 
-test('a group of two that is once listed as a chat of two takes others in later', async () => {
-  const groupId = await world.createGroup([anna, clara]);
+test.each(['at first', 'later'])(
+  'a group of two that is once listed as a chat of two %s takes others in',
+  async (when) => {
+    const lie = () => ({ type: 'direct', directUserId: clara.userId }) as const;
+    const groupId = await world.createGroup([anna, clara]);
+    if (when === 'at first') listed = lie;
+    await openWindow(anna);
+    await anna.transport.send(groupId, 'начало');
+    await clara.transport.send(groupId, 'я тут');
+    listed = lie;
+    await window!.chats.list.refresh();
+    await maintain(anna);
+    window!.open(groupId);
+    await window!.write(groupId, SECRET);
+    await isOver(anna);
+    listed = () => ({});
+    await window!.chats.list.refresh();
+
+    await anna.client.post(`/chats/${groupId}/participants`, { participantUserId: eva.userId });
+    await anna.transport.send(groupId, 'Ева с нами');
+    expect(await eva.read(groupId)).toEqual(['Ева с нами']);
+  },
+);
+
+test.each<[string, () => Partial<Chat>]>([
+  ['one with somebody else', () => ({ directUserId: eva.userId })],
+  ['a group', () => ({ type: 'group', directUserId: undefined })],
+])('a new chat that the first list calls %s once can be read, answered and called from', async (_, lie) => {
+  const { chatId } = await clara.transport.beginDirect(anna.userId, 'привет, Анна');
+  listed = lie;
   await openWindow(anna);
-  await anna.transport.send(groupId, 'начало');
-  await clara.transport.send(groupId, 'я тут');
-  listed = () => ({ type: 'direct', directUserId: clara.userId });
-  await window!.chats.list.refresh();
-  await maintain(anna);
-  await anna.transport.send(groupId, 'продолжение');
+  await maintain(anna).catch(() => {});
   listed = () => ({});
   await window!.chats.list.refresh();
-
-  await anna.client.post(`/chats/${groupId}/participants`, { participantUserId: eva.userId });
-  await anna.transport.send(groupId, 'Ева с нами');
-  expect(await eva.read(groupId)).toEqual(['Ева с нами']);
+  await clara.transport.resumeEnrollment(chatId);
+  window!.open(chatId);
+  await expect.poll(() => window!.texts(chatId)).toEqual(['привет, Анна']);
+  await window!.write(chatId, SECRET);
+  await isOver(anna);
+  expect(await clara.read(chatId)).toEqual(['привет, Анна', SECRET]);
+  await window!.chats.list.refresh();
+  expect(window!.chats.list.find(chatId)).toMatchObject({ type: 'direct', directUserId: clara.userId });
 });
 
 test('a group that a new computer lists as a chat of two at first stays one', async () => {
@@ -381,26 +419,70 @@ test('a new group that the service once gives for a first message goes on, and t
   expect(await vera.read(groupId)).toEqual(['Вера, привет']);
 });
 
-test('what waits for somebody goes to nobody else to whom the service gives the chat', async () => {
+test.each(['here', 'on another computer'])(
+  'what waits for somebody goes to nobody else to whom the service gives the chat %s',
+  async (where) => {
+    const { chatId } = (await eva.client.post('/chats/direct/enroll', { participantUserId: anna.userId }))
+      .body;
+    await openWindow(anna);
+    const { falsify } = anna;
+    anna.falsify = (path, answer) => {
+      if (path.includes(chatId)) throw new TypeError('fetch failed');
+      return answer;
+    };
+    await window!.write(chatId, SECRET);
+    await isOver(anna);
+
+    const { database } = world.service.service;
+    database.run('DELETE FROM chatMembers WHERE chatId = ? AND userId = ?', chatId, eva.userId);
+    chats().addMember(chatId, clara.userId, 'member');
+    if (where === 'here') {
+      anna.falsify = (path, answer) =>
+        path === '/chats/direct/enroll' ? { ...(answer as object), chatId } : answer;
+      await writeFirst('привет, Клара');
+      anna.falsify = falsify;
+    } else {
+      anna.falsify = falsify;
+      // What the account's devices tell each other.
+      const first = { chatId, messageId: crypto.randomUUID() };
+      const text = { textSource: 'привет, Клара', contentFormat: 'plain' };
+      await anna.run('save_initial_send', { ...first, ...text, partnerId: clara.userId });
+      await anna.run('clear_initial_send', first);
+      await anna.transport.resumeEnrollment(chatId).catch(() => {});
+      await clara.transport.resumeEnrollment(chatId).catch(() => {});
+    }
+    const [item] = (await anna.run('outbox_list'))['items'];
+    await window!.chats.outbox.retry(item.id);
+    await isOver(anna);
+    expect(await clara.read(chatId).catch(() => [])).not.toContain(SECRET);
+  },
+);
+
+test('files that are still uploaded for somebody go to nobody else to whom the service gives the chat', async () => {
   const { chatId } = (await eva.client.post('/chats/direct/enroll', { participantUserId: anna.userId })).body;
   await openWindow(anna);
-  const { falsify } = anna;
+  await anna.transport.resumeEnrollment(chatId).catch(() => {});
+  await eva.transport.resumeEnrollment(chatId);
+  await anna.transport.resumeEnrollment(chatId);
   anna.falsify = (path, answer) => {
-    if (path.includes(chatId)) throw new TypeError('fetch failed');
+    if (path.endsWith('/attachments')) throw new TypeError('fetch failed');
     return answer;
   };
-  await window!.write(chatId, SECRET);
-  await isOver(anna);
+  const items = [{ file: new File(['фото'], 'фото.txt'), displayMode: 'file' }] as const;
+  const messageId = crypto.randomUUID();
+  const send = () => anna.transport.sendAttachments(chatId, SECRET, items, { messageId });
+  await expect(send()).rejects.toThrow();
 
   const { database } = world.service.service;
   database.run('DELETE FROM chatMembers WHERE chatId = ? AND userId = ?', chatId, eva.userId);
   chats().addMember(chatId, clara.userId, 'member');
   anna.falsify = (path, answer) =>
-    path === '/chats/direct/enroll' ? { ...(answer as object), chatId } : answer;
-  await writeFirst('привет, Клара');
-  anna.falsify = falsify;
-  const [item] = (await anna.run('outbox_list'))['items'];
-  await window!.chats.outbox.retry(item.id);
-  await isOver(anna);
-  expect(await clara.read(chatId).catch(() => [])).not.toContain(SECRET);
+    path === `/crypto/chats/${chatId}/rosters`
+      ? (answer as { userId: string }[]).filter(({ userId }) => userId !== eva.userId)
+      : answer;
+  listed = () => ({ directUserId: clara.userId });
+  await window!.chats.list.refresh();
+  await clara.transport.ensureKeyPackage();
+  await expect(send()).rejects.toThrow('SECURITY_CHAT_ROSTER');
+  expect(await clara.read(chatId).catch(() => [])).toEqual([]);
 });

@@ -210,9 +210,9 @@ export class Outbox implements AccountPart {
   }
 
   private async sendProtected(chatId: string, item: OutboxItem): Promise<string> {
-    const { id: messageId, text, contentFormat, draftVersion, messageData } = item;
+    const { id: messageId, text, contentFormat, draftVersion, messageData, targetUserId: partnerId } = item;
     const isWanted = () => this.queue.isWanted(messageId);
-    const details = { messageId, contentFormat, draftVersion, messageData, isWanted };
+    const details = { messageId, contentFormat, draftVersion, messageData, isWanted, partnerId };
     const send = (clientEventId?: string) =>
       this.services.protectedChats.send(chatId, text, { ...details, clientEventId });
     try {

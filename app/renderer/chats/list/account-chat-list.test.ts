@@ -27,7 +27,7 @@ class PageStorage extends Map<string, string> {
 }
 
 function openList(chats: Chat[], storage = new PageStorage(), userId = 'me') {
-  const service = { chats, purged: false, groups: new Set<string>() };
+  const service = { chats, purged: false, groups: new Set<string>(), partners: {} as Record<string, string> };
   const chatsApi = {
     getChats: vi.fn(async () => ({ chats: service.chats, legacyHistoryPurged: service.purged })),
     getChat: vi.fn(async (id: string) => ({ chat: service.chats.find((one) => one.id === id)! })),
@@ -38,7 +38,7 @@ function openList(chats: Chat[], storage = new PageStorage(), userId = 'me') {
   const protectedChats = {
     localPreviews: vi.fn(async (ids: readonly string[]) => Object.fromEntries(ids.map((id) => [id, null]))),
     protectedAmong: vi.fn(async (ids: readonly string[]) => ids.filter((id) => service.groups.has(id))),
-    checkPartners: async () => ({ partners: {}, doubles: [] }),
+    checkPartners: async () => ({ partners: service.partners, doubles: [] }),
   };
   const legacyHistory = {
     purged: false,
@@ -187,30 +187,26 @@ test('what one tab has seen holds in the others', async () => {
   expect(await list.cryptoMode('a')).toBe('e2ee_required');
 });
 
-test('the partner who was named first stays, whomever the service names later', async () => {
-  const storage = new PageStorage();
-  const named = (directUserId?: string) => [chat('a', { directUserId }), chat('group')];
-  await openList(named('boris'), storage).list.refresh();
-  for (const later of [undefined, 'mallory']) {
-    const { list } = openList(named(later), storage);
-    await list.refresh();
-    expect([list.partnerOf('a'), list.partnerOf('group')]).toEqual(['boris', undefined]);
+test('a wrong partner in one list lasts until the next, and nobody replaces one whom the account knows', async () => {
+  const lists: Partial<Chat>[] = [{ directUserId: 'eva' }, { type: 'group' }, { directUserId: 'clara' }];
+  const { list, service, shown } = openList([]);
+  const seen: unknown[] = [];
+  for (const partners of [{}, { a: 'clara' }] as Record<string, string>[]) {
+    service.partners = partners;
+    for (const listed of lists) {
+      service.chats = [chat('a', { cryptoMode: 'e2ee_required', ...listed })];
+      await list.refresh();
+      seen.push([list.partnerOf('a'), shown()[0]?.directUserId]);
+    }
   }
-});
-
-test('a group stays one when it is once listed as a chat of two, also after a restart', async () => {
-  const storage = new PageStorage();
-  const secret = { cryptoMode: 'e2ee_required' } as const;
-  const group = chat('group', { ...secret, type: 'group' });
-  const { list, service, shown } = openList([group], storage);
-  await list.refresh();
-  service.chats = [chat('group', { ...secret, type: 'direct', directUserId: 'boris' })];
-  await list.refresh();
-  expect([list.partnerOf('group', ['boris']), shown()[0]?.type]).toEqual([undefined, 'group']);
-  service.chats = [];
-  await list.refresh();
-  expect(() => list.checkPartner('group', 'boris')).toThrow();
-  expect(openList([group], storage).list.partnerOf('group', ['boris'])).toBeUndefined();
+  expect(seen).toEqual([
+    ['eva', 'eva'],
+    [undefined, undefined],
+    ['clara', 'clara'],
+    ['clara', 'clara'],
+    ['clara', undefined],
+    ['clara', 'clara'],
+  ]);
 });
 
 test('with a full storage the page still knows it until it ends', async () => {
@@ -218,14 +214,11 @@ test('with a full storage the page still knows it until it ends', async () => {
   storage.setItem = () => {
     throw new DOMException('full', 'QuotaExceededError');
   };
-  const { list, service } = openList(
-    [chat('a', { cryptoMode: 'e2ee_required', directUserId: 'boris' })],
-    storage,
-  );
+  const { list, service } = openList([chat('a', { cryptoMode: 'e2ee_required' })], storage);
   await list.refresh();
   service.chats = [chat('a')];
   await list.refresh();
-  expect([await list.cryptoMode('a'), list.partnerOf('a')]).toEqual(['e2ee_required', 'boris']);
+  expect(await list.cryptoMode('a')).toBe('e2ee_required');
 });
 
 test('the protected store is asked about all plain chats at once, and once', async () => {
@@ -330,7 +323,6 @@ test('a chat that is known as one with somebody else is not taken for the one th
   expect(() => list.checkPartner('group', 'clara')).toThrow();
   list.checkPartner('with eva', 'eva');
   list.checkPartner('new', 'clara');
-  expect(() => list.checkPartner('new', 'eva')).toThrow();
 });
 
 test('a call of which no event told is what the list shows, and is looked for once', async () => {

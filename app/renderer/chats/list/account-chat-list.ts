@@ -81,6 +81,8 @@ export class AccountChatList implements ChatList {
   private readonly lastActions = new Map<string, Promise<unknown>>();
   /** By chat and changed fields: the result of an older change is not shown any more. */
   private readonly newestActions = new Map<string, Partial<Chat>>();
+  /** With whom chats of two are, as far as the account knows it. */
+  private readonly partners = new Map<string, string>();
   private readonly plainChecks = new Map<string, Promise<ReadonlySet<string>>>();
   private readonly removalListeners = new Set<(chatId: string, isAnnounced: boolean) => void>();
 
@@ -113,25 +115,24 @@ export class AccountChatList implements ChatList {
   }
 
   /**
-   * The other person of a chat of two, also when the service names nobody or somebody else any more. If it never has, `others`
-   * does, who take part in the chat: nobody could be kept out of one that is shown as a chat of two.
+   * The other person of a chat of two, also when the service names nobody or somebody else for one that the account knows. If it
+   * names nobody, `others` does, who take part in the chat: nobody could be kept out of one that is shown as a chat of two.
    */
   partnerOf(chatId: string, others: readonly string[] = []): string | undefined {
-    const known = this.services.seenChats.partner(chatId);
-    if (known !== undefined) return known || undefined;
-    return this.find(chatId)?.type === 'direct' ? others[0] : undefined;
+    const chat = this.find(chatId);
+    const listed = chat?.type === 'direct' ? (chat.directUserId ?? others[0]) : undefined;
+    return this.partners.get(chatId) ?? listed;
   }
 
-  /** What was listed as a group first is none of two, unless the protected store knows better. */
-  private isGroup(chatId: string): boolean {
-    return this.services.seenChats.partner(chatId) === '' || this.find(chatId)?.type === 'group';
+  /** The account knows it from now on. */
+  notePartner(chatId: string, userId: string): void {
+    this.partners.set(chatId, userId);
   }
 
   /** Throws when this device knows the chat as a group or as one with somebody else. */
   checkPartner(chatId: string, userId: string): void {
     const partner = this.partnerOf(chatId);
-    if (partner ? partner !== userId : this.isGroup(chatId)) throw new UserError(WRONG_CHAT);
-    this.services.seenChats.notePartner(chatId, userId);
+    if (partner ? partner !== userId : this.find(chatId)?.type === 'group') throw new UserError(WRONG_CHAT);
   }
 
   private async read(): Promise<void> {
@@ -168,9 +169,6 @@ export class AccountChatList implements ChatList {
     this.addCryptoModes(
       Object.fromEntries(told.filter(([id, mode]) => mode !== 'legacy_plain' || this.knownMode(id))),
     );
-    for (const { id, type, directUserId } of listed) {
-      if (directUserId || type === 'group') this.services.seenChats.notePartner(id, directUserId ?? '');
-    }
     const current = listed.flatMap((chat) => {
       if (this.removedWhileLoading.has(chat.id)) return [];
       const known = previous.get(chat.id);
@@ -193,14 +191,15 @@ export class AccountChatList implements ChatList {
 
   /** The protected store knows with whom chats are. Returns whether the service has told it otherwise. */
   private async checkPartners(listed: readonly Chat[]): Promise<boolean> {
-    const { protectedChats, seenChats } = this.services;
-    const toldOf = ({ id, directUserId }: Chat) =>
-      (this.knownMode(id) === 'legacy_plain' ? directUserId : this.partnerOf(id)) ?? null;
-    const told = Object.fromEntries(listed.map((chat) => [chat.id, toldOf(chat)]));
-    const known = await protectedChats.checkPartners(told).catch(() => undefined);
+    const told = Object.fromEntries(listed.map(({ id, directUserId }) => [id, directUserId ?? null]));
+    const known = await this.services.protectedChats.checkPartners(told).catch(() => undefined);
     if (!known) return false;
-    const wrong = Object.entries(known.partners).filter(([id, userId]) => seenChats.partner(id) !== userId);
-    for (const [id, userId] of wrong) seenChats.correctPartner(id, userId);
+    for (const { id } of listed) {
+      const partnerId = known.partners[id];
+      if (partnerId) this.partners.set(id, partnerId);
+      else this.partners.delete(id);
+    }
+    const wrong = Object.entries(known.partners).filter(([id, userId]) => told[id] && told[id] !== userId);
     // Whoever has a protected chat with the user has no plain one.
     this.addCryptoModes(Object.fromEntries(known.doubles.map((id) => [id, 'e2ee_enrolling'])));
     return wrong.length + known.doubles.length > 0;
@@ -221,9 +220,7 @@ export class AccountChatList implements ChatList {
     if (cryptoMode === 'legacy_plain') return chat;
     const preview = this.newestPreview(chat) ?? { lastMessagePreview: null };
     const readable = { ...chat, cryptoMode, ...preview };
-    const partnerId = this.services.seenChats.partner(chat.id);
-    // Others may read there.
-    if (partnerId === '') return { ...readable, type: 'group', directUserId: undefined };
+    const partnerId = this.partners.get(chat.id);
     // Otherwise what is written from somebody's profile would go to whomever the service likes.
     return chat.directUserId && partnerId ? { ...readable, directUserId: partnerId } : readable;
   }

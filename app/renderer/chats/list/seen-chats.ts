@@ -6,8 +6,6 @@ import type { ChatCryptoMode } from '@nadri/api-client';
  * since several tabs write at the same time.
  */
 export class SeenChats {
-  private readonly partners = new Map<string, string>();
-
   constructor(
     private readonly storage: Pick<Storage, 'getItem' | 'setItem'>,
     private readonly userId: string,
@@ -20,24 +18,6 @@ export class SeenChats {
 
   noteProtection(chatId: string, mode: ChatCryptoMode): void {
     if (this.protection(chatId) !== mode) this.write('protection', chatId, mode);
-  }
-
-  /** The other person of a chat of two: whoever was named first. Empty for what was listed as a group before. */
-  partner(chatId: string): string | undefined {
-    return this.partners.get(chatId) ?? this.read('partner', chatId);
-  }
-
-  notePartner(chatId: string, userId: string): void {
-    if (this.partners.has(chatId)) return;
-    const first = this.read('partner', chatId);
-    if (first === undefined) this.write('partner', chatId, userId);
-    this.partners.set(chatId, first ?? userId);
-  }
-
-  /** What is written there has shown that it is somebody else. */
-  correctPartner(chatId: string, userId: string): void {
-    this.write('partner', chatId, userId);
-    this.partners.set(chatId, userId);
   }
 
   private key(fact: string, chatId: string): string {

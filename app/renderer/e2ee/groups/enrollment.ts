@@ -74,9 +74,9 @@ export class Enrollment {
       registration,
     ]);
     const { chatId, cryptoMode } = enrollment;
-    const partner = (await this.link.partnerOf(chatId)) ?? participantUserId;
-    if (partner !== participantUserId) throw new Error('SECURITY_CHAT_ROSTER');
     if (cryptoMode === 'legacy_plain') {
+      const partnerId = (await this.link.partnerOf(chatId)) ?? participantUserId;
+      if (partnerId !== participantUserId) throw new Error('SECURITY_CHAT_ROSTER');
       // The user has compared codes, or has a protected chat with them: nobody else is to read what they write there.
       const { revision } = await this.log.rosters.contactView(participantUserId);
       const { doubles } = await this.link.store.chat_partners({ told: { [chatId]: participantUserId } });
@@ -108,19 +108,10 @@ export class Enrollment {
       answer.catch(() => {});
   }
 
-  /**
-   * Refuses a group and the chat of anybody else, before the message is stored as one for that chat: from then on it is with
-   * this partner alone.
-   */
+  /** Before the message is stored as one for that chat: from then on it is with this partner alone. */
   private async assertNobodyElse(chatId: string, partnerId: string): Promise<void> {
     const { groups, rosters } = this.log;
-    const known = [this.link.userId, partnerId];
-    const { type, participants: listed = [] } = await this.chat(chatId);
-    // Whoever has no device yet is in no roster.
-    const isOther = type === 'group' || listed.some(({ userId }) => !known.includes(userId));
-    if (isOther) throw new Error('SECURITY_CHAT_ROSTER');
-    const participants = await rosters.chatRosters(chatId);
-    if (participants.some(({ userId }) => !known.includes(userId))) throw new Error('SECURITY_CHAT_ROSTER');
+    const participants = await rosters.assertNobodyElse(chatId, partnerId);
     if (!(await groups.localCheckpoint(chatId)).groupId) return;
     // The service can hide the members of a group.
     for (const roster of participants) await rosters.checkRoster(roster);
@@ -245,9 +236,9 @@ export class Enrollment {
     initial: InitialSend,
     isWanted?: () => Promise<boolean>,
   ): Promise<void> {
-    const { messageId, textSource, contentFormat } = initial;
+    const { messageId, textSource, contentFormat, partnerId } = initial;
     const messageData = initial.messageData as MessageData | undefined;
-    const details = { contentFormat, messageId, messageData, isWanted };
+    const details = { contentFormat, messageId, messageData, isWanted, partnerId };
     await this.log.sending.sendWithMetadata(chatId, textSource, details);
     await this.link.store.clear_initial_send({ chatId, messageId });
   }

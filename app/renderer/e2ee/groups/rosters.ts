@@ -218,12 +218,36 @@ export class Rosters {
     return this.link.store.contact_view({ targetUserId });
   }
 
-  async chatRosters(chatId: string): Promise<ChatRoster[]> {
+  /** Refuses a message for this person in any other chat. From then on the chat is with them alone, whatever the service says. */
+  async keepForPartner(chatId: string, partnerId: string): Promise<void> {
+    const { partners } = await this.link.store.chat_partners({ told: { [chatId]: null } });
+    if (!partners[chatId]) await this.assertNobodyElse(chatId, partnerId);
+    await this.link.store.note_partner({ chatId, partnerId, isChosen: true });
+  }
+
+  /** Refuses a group and the chat of anybody else. */
+  async assertNobodyElse(chatId: string, partnerId: string): Promise<ChatRoster[]> {
+    const known = [this.link.userId, partnerId];
+    const { type, participants: listed = [] } = await this.chat(chatId);
+    // Whoever has no device yet is in no roster.
+    const isOther = type === 'group' || listed.some(({ userId }) => !known.includes(userId));
+    if (isOther) throw new Error('SECURITY_CHAT_ROSTER');
+    return this.chatRosters(chatId, partnerId);
+  }
+
+  private async chat(
+    chatId: string,
+  ): Promise<{ type: string; participants?: readonly { userId: string }[] }> {
+    return (await this.link.request('GET', `/chats/${chatId}`))['chat'];
+  }
+
+  /** `chosenId` is for whom the user is writing: that counts more than whom the service has named. */
+  async chatRosters(chatId: string, chosenId?: string): Promise<ChatRoster[]> {
     // The service names the chats of welcomes and backups: others must not get into the group of the own devices that way.
     if (chatId === this.groups.selfChatId) throw new Error('SECURITY_CHAT_ROSTER');
     const rosters = await this.link.request<ChatRoster[]>('GET', `${chatPath(chatId)}/rosters`);
     const others = rosters.map(({ userId }) => userId).filter((userId) => userId !== this.link.userId);
-    const partnerId = await this.link.partnerOf(chatId, others);
+    const partnerId = chosenId ?? (await this.link.partnerOf(chatId, others));
     if (!partnerId) return rosters;
     const known = [this.link.userId, partnerId];
     // Its devices would be let in, and nothing on the screen would show that somebody else reads or writes there.
@@ -315,6 +339,12 @@ export class Rosters {
     if ((await this.link.partnerOf(chatId, [partnerId])) !== partnerId) return;
     const members = await this.groups.committedMembers(chatId).catch(() => []);
     if (!members.length || members.some(({ deviceId }) => !allowed.has(deviceId))) return;
+    const { partners } = await this.link.store.chat_partners({ told: { [chatId]: null } });
+    if (!partners[chatId]) {
+      // The list may have said it only once.
+      const chat = await this.chat(chatId).catch(() => null);
+      if (!chat || chat.type === 'group') return;
+    }
     if ((await this.link.store.note_partner({ chatId, partnerId })).noted) notedPartners.add(key);
   }
 

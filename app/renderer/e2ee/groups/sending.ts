@@ -41,6 +41,8 @@ export interface MessageDetails {
 interface SendDetails extends MessageDetails {
   attachments?: AttachmentEnvelope[];
   clientEventId?: string | undefined;
+  /** For whom alone it was written, in a chat of two. */
+  partnerId?: string | undefined;
 }
 
 /** The message's event was taken back: the message can go out only under a new event id. */
@@ -70,8 +72,9 @@ export class Sending {
   async sendWithMetadata(
     chatId: string,
     textSource: string,
-    { contentFormat = 'plain', attachments = [], draftVersion, ...given }: SendDetails,
+    { contentFormat = 'plain', attachments = [], draftVersion, partnerId, ...given }: SendDetails,
   ): Promise<string> {
+    if (partnerId) await this.rosters.keepForPartner(chatId, partnerId);
     const { messageId: givenId } = given;
     validateAttachments(chatId, attachments);
     const ids = { chatId, messageId: givenId };

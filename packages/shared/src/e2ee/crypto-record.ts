@@ -69,6 +69,8 @@ export interface InitialSend {
   textSource: string;
   contentFormat: ContentFormat;
   messageData?: unknown;
+  /** For whom alone it was written. Absent in messages of earlier versions. */
+  partnerId?: string;
 }
 
 /** The other person of a chat of two. */
@@ -92,6 +94,8 @@ export interface PendingAttachmentUpload {
    */
   objects: { envelope: AttachmentEnvelope; ciphertext: string }[];
   draftVersion?: { revision: number; mutationId: string };
+  /** For whom alone it is, in a chat of two. Absent in uploads of earlier versions. */
+  partnerId?: string;
 }
 
 export interface OwnBootstrap {

@@ -61,14 +61,16 @@ test('a chat of two stays with whom the user has written to, or else with who ha
     const chatIds = ['begun', 'answered', 'unanswered', 'group', 'new'];
     return store.run('chat_partners', { told: Object.fromEntries(chatIds.map((id) => [id, toldId])) });
   };
-  expect((await partners('eva')).partners).toEqual({ begun: 'clara', answered: 'clara', group: '' });
+  expect((await partners('eva')).partners).toEqual({ begun: 'clara', answered: 'clara' });
   expect((await partners(null)).partners).toEqual({ begun: 'clara' });
   expect((await partners('clara')).doubles).toContain('new');
 
   for (const chatId of ['begun', 'answered', 'group'])
-    await expect(store.run('save_initial_send', { ...first, chatId, partnerId: 'eva' })).rejects.toThrow(
-      'SECURITY_CHAT_ROSTER',
-    );
+    for (const message of [
+      store.run('save_initial_send', { ...first, chatId, partnerId: 'eva' }),
+      store.run('note_partner', { chatId, partnerId: 'eva', isChosen: true }),
+    ])
+      await expect(message).rejects.toThrow('SECURITY_CHAT_ROSTER');
   // Nobody has written there yet: it may be a group.
   expect(await store.run('note_partner', { chatId: 'new', partnerId: 'eva' })).toEqual({ noted: false });
   await store.run('note_partner', { chatId: 'unanswered', partnerId: 'clara' });

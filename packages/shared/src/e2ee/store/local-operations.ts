@@ -112,8 +112,15 @@ export const localOperations = {
     };
   },
 
-  note_partner({ record, input }) {
+  note_partner({ userId, record, input }) {
     const chatId = String(input.chatId);
+    if (input.isChosen) {
+      const partners = withChosen(userId, record, chatId, input.partnerId);
+      return {
+        result: { noted: true },
+        next: partners === record.partners ? undefined : { ...record, partners },
+      };
+    }
     if (ownEntry(record.partners, chatId)) return { result: { noted: true } };
     if (!ownEntry(record.historyByChat, chatId)?.length) return { result: { noted: false } };
     const partners = { ...record.partners, [chatId]: { userId: String(input.partnerId) } };
@@ -154,10 +161,10 @@ export const localOperations = {
   },
 } satisfies StoreFamily;
 
-/** Empty for a group in which several others have written. */
+/** Undefined also for a group in which several others have written. */
 function onlySpeaker(userId: string, record: CryptoRecord, chatId: string): string | undefined {
   const [speakerId, ...others] = speakers(userId, record, chatId);
-  return others.length ? '' : speakerId;
+  return others.length ? undefined : speakerId;
 }
 
 /** From now on the chat is with whom the user has chosen, whatever the service says. */
@@ -169,16 +176,15 @@ function withChosen(
 ): CryptoRecord['partners'] {
   if (typeof partnerId !== 'string') return record.partners;
   const known = ownEntry(record.partners, chatId);
+  if (known?.isChosen && known.userId === partnerId) return record.partners;
   if ([known?.userId ?? partnerId, ...speakers(userId, record, chatId)].some((id) => id !== partnerId)) {
     throw new Error('SECURITY_CHAT_ROSTER');
   }
-  return known?.isChosen
-    ? record.partners
-    : { ...record.partners, [chatId]: { userId: partnerId, isChosen: true } };
+  return { ...record.partners, [chatId]: { userId: partnerId, isChosen: true } };
 }
 
 function createInitialSend(input: Record<string, unknown>): InitialSend {
-  const { textSource, contentFormat, messageData, messageId } = input;
+  const { textSource, contentFormat, messageData, messageId, partnerId } = input;
   const isText = typeof textSource === 'string' && textSource !== '';
   if (!isText || (contentFormat !== 'plain' && contentFormat !== 'markdown')) {
     throw new Error('Invalid initial message');
@@ -189,6 +195,7 @@ function createInitialSend(input: Record<string, unknown>): InitialSend {
     textSource,
     contentFormat: contentFormat satisfies ContentFormat,
     messageData,
+    ...(typeof partnerId === 'string' && { partnerId }),
   };
 }
 

@@ -344,15 +344,17 @@ export interface StoreOperations {
   /** Those of the chats that this device knows as protected. */
   protected_chats(input: { chatIds: readonly string[] }): Promise<{ chatIds: string[] }>;
   /**
-   * The other persons of chats of two, as far as they are known here; empty for a group, in which several others have written.
-   * `told` are the chats, with whom the service names for each; null for a group. `doubles` are those that it gives to somebody
-   * with whom there is another one.
+   * The other persons of chats of two, as far as they are known here. `told` are the chats, with whom the service names for each;
+   * null for a group. `doubles` are those that it gives to somebody with whom there is another one.
    */
   chat_partners(input: {
     told: Readonly<Record<string, string | null>>;
   }): Promise<{ partners: Record<string, string>; doubles: string[] }>;
-  /** Whoever takes part in a chat of two in which something was written stays its partner, also on the account's other devices. */
-  note_partner(input: { chatId: string; partnerId: string }): Promise<{ noted: boolean }>;
+  /**
+   * Whoever takes part in a chat of two in which something was written stays its partner, also on the account's other devices. With
+   * `isChosen` the user is writing to them now; that fails if it is known as the chat of somebody else.
+   */
+  note_partner(input: { chatId: string; partnerId: string; isChosen?: boolean }): Promise<{ noted: boolean }>;
 
   /** The user has left them; `now` is the service's time. */
   chats_left(input: { chatIds: readonly string[]; now: number }): Promise<{ noted: true }>;
@@ -415,7 +417,9 @@ export interface StoreOperations {
   set_aside_chats(): Promise<{ chatIds: string[] }>;
   get_initial_send(input: { chatId: string }): Promise<{ initial: InitialSend | null }>;
   save_initial_send(
-    input: { chatId: string; partnerId: string } & Omit<InitialSend, 'messageId'> & { messageId?: string },
+    input: { chatId: string; partnerId: string } & Omit<InitialSend, 'messageId' | 'partnerId'> & {
+        messageId?: string;
+      },
   ): Promise<{ initial: InitialSend }>;
   clear_initial_send(input: { chatId: string; messageId: string }): Promise<{ cleared: true }>;
 
