@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { emptyDraftValue } from '../../renderer/content/draft-value';
 import type { Installation } from './installation';
+import { interrupt } from './interrupt';
 import { maintain, protect, trustOf } from './trusted-devices';
 import { World } from './world';
 
@@ -148,4 +149,58 @@ test('no key encrypts two drafts though the only computer of an account was set 
   expect(before).not.toEqual([]);
   expect(after).not.toEqual([]);
   expect(after.filter((key) => before.includes(key))).toEqual([]);
+});
+
+test('a first message can be read on a computer that has forgotten the keys that it had published since', async () => {
+  const [boris, clara, dmitri] = await world.registerAll('Борис', 'Клара', 'Дмитрий');
+  await goOn(boris);
+  await world.setBack([boris], async () => {
+    vi.advanceTimersByTime(3_600_000);
+    const { chatId } = await dmitri.transport.beginDirect(boris.userId, 'добрый день');
+    await goOn(boris);
+    await boris.read(chatId);
+  });
+  await goOn(boris);
+  const { chatId } = await clara.transport.beginDirect(boris.userId, 'Здравствуйте');
+  await goOn(boris, clara);
+  await boris.transport.send(chatId, 'да');
+  expect(await boris.read(chatId)).toEqual(['Здравствуйте', 'да']);
+});
+
+test('a group goes on whose founder has left before the others, who were set back, could open their welcomes', async () => {
+  const [anna, boris, clara] = await world.registerAll('Анна', 'Борис', 'Клара');
+  let chatId = '';
+  await world.setBack([boris, clara], async () => {
+    for (const device of [boris, clara]) await device.transport.publishKeyPackage();
+    chatId = await world.createGroup([anna, boris, clara]);
+  });
+  const path = `/chats/${chatId}`;
+  await anna.client.post(`${path}/transfer-ownership`, { newOwnerUserId: boris.userId, confirmed: true });
+  expect((await anna.client.post(`${path}/leave`, {})).status).toBe(200);
+  for (let times = 0; times < 2; times++) await goOn(boris, clara);
+  await boris.transport.send(chatId, 'и что теперь?');
+  expect(await clara.read(chatId)).toEqual(['и что теперь?']);
+});
+
+test('whoever has just been let into the new group does not give it up for one of their own', async () => {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  const { chatId } = await anna.transport.beginDirect(boris.userId, 'начало');
+  await boris.read(chatId);
+  await goOn(anna, boris);
+  await world.setBack([anna, boris], async () => {
+    for (const device of [anna, boris]) await device.transport.updateLeaf(chatId);
+  });
+  for (const device of [anna, boris, anna, boris]) {
+    vi.advanceTimersByTime(60_000);
+    await trustOf(device).maintainGroups();
+  }
+  interrupt(boris, /^after GET .*welcome-refreshes/, async () => {
+    await goOn(anna);
+    await boris.transport.history(chatId);
+    await anna.transport.send(chatId, 'важное');
+  });
+  await trustOf(boris).resumeLostGroups();
+  await goOn(boris, anna);
+  await boris.transport.send(chatId, 'и я');
+  expect(await boris.read(chatId)).toEqual(['начало', 'важное', 'и я']);
 });

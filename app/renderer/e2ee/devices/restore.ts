@@ -281,7 +281,10 @@ export class Restore {
       await this.link.store.lost_groups_restored({ operationId });
     }
     const { lostPlaces } = this.link.coordination;
-    const isLost = ({ chatId }: RecoveryChat) => lostPlaces.has(`${this.link.userId}:${chatId}`);
+    const isLost = ({ chatId, upkeepMark }: RecoveryChat) => {
+      const key = `${this.link.userId}:${chatId}`;
+      return lostPlaces.has(key) && !(upkeepMark && lostPlaces.get(key) === upkeepMark);
+    };
     if (!lostPlaces.size) return;
     for (const chat of (await this.log.groups.recoveryChats()).filter(isLost)) {
       await this.replaceAbandoned(chat).catch((error) => {
@@ -299,9 +302,13 @@ export class Restore {
     // Somebody may have let it in since. Otherwise it asks again.
     await this.log.receiving.sync(chatId).catch(() => {});
     if (!lostPlaces.has(key)) return;
+    const { groupId: lostGroupId } = await this.log.groups.localCheckpoint(chatId);
     const { groupId, sequence, members } = await this.log.groups.requireGroupState(chatId);
-    if (await this.hasLiveMember({ ...chat, members })) return;
-    await this.resetGroup(crypto.randomUUID(), { ...chat, groupId, sequence });
+    if (await this.hasLiveMember({ ...chat, members })) {
+      lostPlaces.set(key, chat.upkeepMark);
+      return;
+    }
+    await this.resetGroup(crypto.randomUUID(), { ...chat, groupId, sequence }, lostGroupId);
   }
 
   /**
@@ -314,22 +321,19 @@ export class Restore {
     const { id } = await this.link.identity();
     let isComplete = true;
     for (const chat of chats) {
-      if (memberDevices(chat).has(id) && (await this.isInside(chat))) continue;
+      // A member may still wait for the welcome.
+      const { groupId: localGroupId } = await this.log.groups.localCheckpoint(chat.chatId);
+      if (memberDevices(chat).has(id) && localGroupId === chat.groupId) continue;
       try {
         assertNotRolledBack(chat, checkpoints[chat.chatId]);
         if (await this.hasLiveMember(chat)) isComplete = false;
-        else await this.resetGroup(operationId, chat);
+        else await this.resetGroup(operationId, chat, localGroupId);
       } catch (error) {
         console.warn('[crypto] a group could not be brought back yet', chat.chatId, error);
         isComplete = false;
       }
     }
     return isComplete;
-  }
-
-  /** A member may still wait for the welcome. */
-  private async isInside({ chatId, groupId }: RecoveryChat): Promise<boolean> {
-    return (await this.log.groups.localCheckpoint(chatId)).groupId === groupId;
   }
 
   private async hasLiveMember(chat: RecoveryChatWithMembers): Promise<boolean> {
@@ -353,12 +357,13 @@ export class Restore {
     }
   }
 
+  /** The store refuses it when another group has taken the place of the one that was looked at: somebody has let this device in. */
   private async resetGroup(
     operationId: string,
     { chatId, groupId: previousGroupId, sequence }: RecoveryChat,
+    replacedGroupId: string | undefined,
   ): Promise<void> {
     const { id: identity } = await this.link.identity();
-    const { groupId: replacedGroupId } = await this.log.groups.localCheckpoint(chatId);
     const { groupId } = await this.link.store.create_group({ chatId, identity, replacedGroupId });
     await this.link.store.checkpoint({ chatId, sequence, recoveryBootstrap: true });
     const reset = { operationId, groupId, previousGroupId, sequence };

@@ -36,25 +36,44 @@ export class KeyPackages {
       );
       const { refs, lastExpiry } = await this.link.store.key_package_refs();
       const newestAge = keyPackageLifetimeSeconds - (lastExpiry - Date.now() / 1000);
+      const isSetBack = await this.hasForgotten(refs, count);
       // One for each day since the last: several groups may invite somebody who is away for nearly a month.
       const daily = Math.min(Math.floor(newestAge / DAY_SECONDS), FRESH_KEY_PACKAGES);
       // Whoever is written to by many strangers needs more: without any left, they can't be answered until they return.
       const used = refs.length - count;
       const target = Math.max(FRESH_KEY_PACKAGES + expected, used > count ? 2 * used : 0);
+      const wanted = isSetBack ? FRESH_KEY_PACKAGES : target - freshCount;
       // Those of one busy day expire together: the daily ones are published even so.
-      const missing = Math.max(Math.min(target - freshCount, MAX_KEY_PACKAGES - count), daily);
+      const missing = Math.max(Math.min(wanted, MAX_KEY_PACKAGES - count), daily);
       for (let published = 0; published < missing; published++) await this.publishKeyPackageUnlocked();
     });
   }
 
-  private async publishKeyPackageUnlocked(ttlSeconds = keyPackageLifetimeSeconds): Promise<unknown> {
-    const { refs } = await this.link.store.key_package_refs();
+  /**
+   * A computer that was set back to an earlier state can't open what is made with the keys that it has published since. The
+   * newest ones are given out first. Looked at once after each start.
+   */
+  private async hasForgotten(refs: readonly string[], count: number): Promise<boolean> {
+    const { keysLookedAt } = this.link.coordination;
+    if (keysLookedAt.has(this.link.userId)) return false;
+    const isForgotten = count > (await this.retained(refs)).length;
+    keysLookedAt.add(this.link.userId);
+    return isForgotten;
+  }
+
+  private async retained(refs: readonly string[]): Promise<string[]> {
     const retainedRefs: string[] = [];
     for (let start = 0; start < refs.length; start += REFS_PER_REQUEST) {
       const slice = refs.slice(start, start + REFS_PER_REQUEST);
       const answer = await this.link.signedRequest('POST', '/crypto/key-packages/status', { refs: slice });
       retainedRefs.push(...answer['retainedRefs']);
     }
+    return retainedRefs;
+  }
+
+  private async publishKeyPackageUnlocked(ttlSeconds = keyPackageLifetimeSeconds): Promise<unknown> {
+    const { refs } = await this.link.store.key_package_refs();
+    const retainedRefs = await this.retained(refs);
     const { pending } = await this.link.store.prepare_key_package({ ttlSeconds, retainedRefs });
     const answer = await this.link.signedRequest('POST', '/crypto/key-packages', pending);
     await this.link.store.ack_key_package({ id: pending.id });

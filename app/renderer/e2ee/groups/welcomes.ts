@@ -114,7 +114,10 @@ export class Welcomes {
 
   private async joinChat(welcome: CryptoWelcome): Promise<void> {
     const { chatId } = welcome;
-    if (welcome.refreshRequestedAt) throw new ChatWaitingError(reconnectingText);
+    if (welcome.refreshRequestedAt) {
+      this.noteLostPlace(chatId);
+      throw new ChatWaitingError(reconnectingText);
+    }
     // What the group is judged by must not be older than the welcome.
     this.link.forgetAnswers();
     const { allowed, undecided } = await this.rosters.groupDevices(chatId);
@@ -187,7 +190,13 @@ export class Welcomes {
   private async requestRejoin(chatId: string): Promise<void> {
     await this.keyPackages.ensureKeyPackage();
     await this.link.signedRequest('POST', `${this.groups.groupPath(chatId)}/rejoin`, {});
-    this.link.coordination.lostPlaces.add(`${this.link.userId}:${chatId}`);
+    this.noteLostPlace(chatId);
+  }
+
+  private noteLostPlace(chatId: string): void {
+    const { lostPlaces } = this.link.coordination;
+    const key = `${this.link.userId}:${chatId}`;
+    if (!lostPlaces.has(key)) lostPlaces.set(key, undefined);
   }
 
   /**
