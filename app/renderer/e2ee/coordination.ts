@@ -32,8 +32,6 @@ export class CryptoCoordination {
   readonly membership: Queue = new Map();
   /** By account: publications of key packages. */
   readonly keyPackages: Queue = new Map();
-  /** By account and chat of two: the store knows with whom it is. */
-  readonly notedPartners = new Set<string>();
   /**
    * On the monotonic clock: by device, until when nobody waits for its keys; by chat and device, until when the chat goes on
    * without it although it has some.

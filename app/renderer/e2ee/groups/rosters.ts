@@ -330,22 +330,17 @@ export class Rosters {
     rosters: readonly ChatRoster[],
     allowed: ReadonlyMap<string, unknown>,
   ): Promise<void> {
-    const { notedPartners } = this.link.coordination;
-    const key = `${this.link.userId}:${chatId}`;
     const [partnerId, ...others] = rosters.flatMap(({ userId }) =>
       userId === this.link.userId ? [] : userId,
     );
-    if (!partnerId || others.length || notedPartners.has(key)) return;
-    if ((await this.link.partnerOf(chatId, [partnerId])) !== partnerId) return;
+    if (!partnerId || others.length) return;
+    const { partners } = await this.link.store.chat_partners({ told: { [chatId]: null } });
+    if (partners[chatId] || (await this.link.partnerOf(chatId, [partnerId])) !== partnerId) return;
     const members = await this.groups.committedMembers(chatId).catch(() => []);
     if (!members.length || members.some(({ deviceId }) => !allowed.has(deviceId))) return;
-    const { partners } = await this.link.store.chat_partners({ told: { [chatId]: null } });
-    if (!partners[chatId]) {
-      // The list may have said it only once.
-      const chat = await this.chat(chatId).catch(() => null);
-      if (!chat || chat.type === 'group') return;
-    }
-    if ((await this.link.store.note_partner({ chatId, partnerId })).noted) notedPartners.add(key);
+    // The list may have said it only once.
+    const chat = await this.chat(chatId).catch(() => null);
+    if (chat && chat.type !== 'group') await this.link.store.note_partner({ chatId, partnerId });
   }
 
   private async resetContext(chatId: string, rosters: readonly ChatRoster[], alive = () => true) {
