@@ -101,9 +101,13 @@ it('gives rights with a role at once, and leads out of what is deleted or closed
   await boris.getByRole('navigation', { name: 'Чаты' }).waitFor();
 });
 
+async function say(page: Page, text: string): Promise<void> {
+  await page.getByPlaceholder('Введите сообщение').fill(text);
+  await page.getByRole('button', { name: 'Отправить сообщение' }).click();
+}
+
 async function write(from: Page, text: string, to: Page): Promise<void> {
-  await from.getByPlaceholder('Введите сообщение').fill(text);
-  await from.getByRole('button', { name: 'Отправить сообщение' }).click();
+  await say(from, text);
   await to.locator('main').getByText(text).waitFor();
 }
 
@@ -136,3 +140,41 @@ it('takes a member with new keys back into a protected channel once another one 
   await write(anna, 'С возвращением', boris);
   await write(boris, 'Спасибо', anna);
 });
+
+it('lets members write in channels that their owner has never opened, as soon as the owner is there', async () => {
+  const letBorisIn = async (communityId: string) => {
+    const { invite } = await people.anna('POST', `/communities/${communityId}/invites`, {});
+    await people.boris('POST', `/invites/${invite.token}/accept`);
+  };
+  const { community } = await people.anna('POST', '/communities', { name: 'Двор' });
+  await letBorisIn(community.id);
+  const boris = await openCommunities('boris');
+  const sayIn = async (communityName: string, place: string) => {
+    await boris.getByRole('button', { name: `Открыть сообщество ${communityName}` }).click();
+    await boris.getByRole('heading', { name: communityName }).waitFor();
+    await channel(boris, place).click();
+    await boris.getByRole('heading', { name: place }).waitFor();
+    await say(boris, `Привет в «${place}»`);
+  };
+  const sent = boris.getByLabel(/^(Отправлено|Прочитано)/).first();
+
+  await sayIn('Двор', 'Голосовой');
+  await boris.getByText(/^Можно написать сейчас/).waitFor();
+  const anna = await openCommunities('anna');
+  await sent.waitFor({ timeout: 90_000 });
+
+  // On a phone no channel opens by itself; on a wide screen the first one does.
+  await anna.setViewportSize({ width: 390, height: 800 });
+  await anna.getByRole('button', { name: 'Создать сообщество или встречу' }).click();
+  await anna.getByRole('menuitem', { name: 'Создать своё сообщество' }).click();
+  await anna.getByLabel('Название').fill('Сад');
+  await anna.getByRole('button', { name: 'Создать', exact: true }).click();
+  await anna.getByRole('heading', { name: 'Сад' }).waitFor();
+  const { communities } = await people.anna('GET', '/communities');
+  await letBorisIn(communities.find(({ name }: { name: string }) => name === 'Сад').id);
+  for (const place of ['общий', 'Голосовой']) {
+    await sayIn('Сад', place);
+    await sent.waitFor({ timeout: 60_000 });
+  }
+  expect(await boris.getByText('Не отправлено').count()).toBe(0);
+}, 360_000);
