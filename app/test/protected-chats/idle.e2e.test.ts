@@ -78,9 +78,13 @@ test('a device that was listed before it could be added is let in as soon as it 
   await pass();
   await pass();
   await laptop.transport.ensureKeyPackage();
-  await pass();
   const { id } = await laptop.transport.identity();
-  expect(await chatsWith(id)).toBeGreaterThan(0);
+  const letIn = async () => {
+    await pass();
+    return chatsWith(id);
+  };
+  // Mostly at once. By chance it may be the turn of Boris's devices in all chats.
+  await expect.poll(letIn, { timeout: 40_000 }).toBeGreaterThan(0);
 });
 
 /** The application's own pass, with what one leaves for the next. */
