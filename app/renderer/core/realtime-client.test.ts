@@ -99,19 +99,20 @@ test('a join asked for while there is no connection yet goes out with it', async
   expect(joins()).toEqual([{ chatId: 'early' }]);
 });
 
-test('a call begun without a connection does not ring once there is one', async () => {
+test('without a connection, neither a call nor what a moderator does is kept until there is one', async () => {
   await connect();
   const lost = next('disconnect');
   const back = next('connect');
   service.connections[0]?.conn.close();
   await lost;
   client.startCall('request', 'chat', 'boris');
+  await expect(client.disconnectVoiceParticipant('boris')).rejects.toThrow('not connected');
   await back;
   const heard = next('pong');
   service.respond = (socket, event) => event === 'ping' && socket.emit('pong');
   client.ping();
   await heard;
-  expect(service.received.map(([event]) => event)).not.toContain('call:start');
+  expect(service.received.map(([event]) => event)).toEqual(['ping']);
 });
 
 test('after disconnect nothing is joined again, and listeners hear the next connection', async () => {

@@ -346,6 +346,8 @@ export class RealtimeClient {
 
   async voiceModeration(event: string, payload: object, type: VoiceModerationType): Promise<Result> {
     const socket = this.existingSocket();
+    // Kept until there is a connection, it would hit somebody long after the moderator has read that it failed.
+    if (!socket.connected) throw new Error('not connected');
     const requestId = crypto.randomUUID();
     const result = await this.answer<VoiceModerationResult>(
       socket,
