@@ -242,6 +242,16 @@ it('neither begins nor goes on after a long sleep', async () => {
   }
 });
 
+it('does not ring any more when the computer is opened again, unless the service still tells of the call', async () => {
+  await world.emit('call:incoming', incoming);
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(world.state.status).toBe('idle');
+  expect(world.reopen).toHaveBeenCalledOnce();
+  await world.emit('call:incoming', incoming);
+  expect(world.state.status).toBe('incoming');
+});
+
 it('goes on when a clock is set right, which ends the connection to the service', async () => {
   await world.connect();
   vi.setSystemTime(Date.now() + 3 * 3_600_000);

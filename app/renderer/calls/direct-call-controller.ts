@@ -413,6 +413,13 @@ export class DirectCallController implements AccountPart {
     });
   }
 
+  /** Whoever opens the computer is not called by those of yesterday. A new connection tells of a call that still rings. */
+  private stopRinging(): void {
+    if (this.state.getState().status !== 'incoming') return;
+    this.clear();
+    this.services.realtime.reopen();
+  }
+
   /** Replaces a connection that doesn't answer. The new one repeats what the old one has lost. */
   private expectService(call: RunningCall, limitMs: number, failure: string): void {
     call.expectAnswer(USUAL_ANSWER_MS, () => {
@@ -483,6 +490,7 @@ export class DirectCallController implements AccountPart {
           if (callId) realtime.signalCall(callId, signal, call.trace.snapshot());
         },
         record: (fields) => this.record(fields),
+        woken: () => this.stopRinging(),
       },
     );
     this.call = call;

@@ -50,6 +50,8 @@ export interface CallReports {
   changed(change: Pick<DirectCallState, 'rnnoise' | 'message'>): void;
   signal(signal: CallSignal): void;
   record(fields: TelemetryFields): void;
+  /** The computer has slept for long. */
+  woken(): void;
 }
 
 /**
@@ -71,7 +73,7 @@ export class RunningCall {
   private playback: Playback | null = null;
   private gameMode = false;
   private hasSignal = false;
-  readonly sleep = new SleepWatch();
+  readonly sleep = new SleepWatch(() => this.report.woken());
   private readonly recovery = new ReconnectLoop();
   private readonly end = new AbortController();
   private readonly stopTalk: () => void;
