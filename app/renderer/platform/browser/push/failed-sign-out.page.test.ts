@@ -141,3 +141,25 @@ it('leaves no notifications to the next user when the second attempt comes while
   await returning;
   expect(isNotified()).toBe(false);
 });
+
+it('leaves notifications as the user has set them since a sign-out was stopped', async () => {
+  service.losesAnswers = true;
+  browser.canUnsubscribe = false;
+  await expect(controller.unbind(client)).rejects.toThrow();
+  Object.assign(service, { losesAnswers: false, record: { id: 'record', enabled: true } });
+  browser.canUnsubscribe = true;
+  await controller.updatePreferences(client, { messagesEnabled: true });
+  await controller.retryRebind(client);
+  expect(service.record).toMatchObject({ messagesEnabled: true });
+});
+
+it('leaves notifications off that the user has turned off since a sign-out was stopped', async () => {
+  service.isOnline = false;
+  browser.canUnsubscribe = false;
+  await expect(controller.unbind(client)).rejects.toThrow();
+  service.isOnline = true;
+  browser.canUnsubscribe = true;
+  await controller.disable(client);
+  await controller.retryRebind(client);
+  expect(isNotified()).toBe(false);
+});

@@ -219,6 +219,7 @@ export class WebPushController {
         .then((subscription) => subscription && unsubscribe(subscription))
         .catch(() => {});
       forgetRegistration();
+      this.unbound = null;
       setReturning(false);
       this.syncBadge(0);
       return OFF;
@@ -277,11 +278,12 @@ export class WebPushController {
   async retryRebind(client: WebPushClient): Promise<void> {
     const { unbound } = this;
     if (unbound ? unbound.client !== client || !unbound.isStaying : !isReturning()) return;
+    // The user may have changed them since.
+    const preferences = this.state.getState().subscription ?? unbound?.preferences;
     await this.enable(client);
     if (!isPushDeliverable(this.state.getState())) return;
     this.unbound = null;
     setReturning(false);
-    const preferences = unbound?.preferences;
     if (!preferences) return;
     const { messagesEnabled, callsEnabled, systemEventsEnabled, messagePreviewEnabled } = preferences;
     await this.updatePreferences(client, {
