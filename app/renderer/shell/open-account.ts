@@ -184,6 +184,10 @@ export function openAccount(
   attachments.uploads.state.subscribe((state, before) => {
     if (failures(state) > failures(before)) relationships.refreshShown();
   });
+  // Those of plain chats, which go neither way.
+  chats.composers.state.subscribe(({ failedVoiceNotes }, before) => {
+    if (failedVoiceNotes > before.failedVoiceNotes) relationships.refreshShown();
+  });
   const invitation = new Invitation({ communitiesApi, navigation });
   const links = new Links({
     usersApi,

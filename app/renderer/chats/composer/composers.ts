@@ -17,7 +17,7 @@ const hasUnsaved = (state: ComposerState): boolean =>
 
 /** The account's composers: one for each chat or person, kept for as long as the account is signed in. */
 export class Composers {
-  readonly state = createStore(() => ({ hasUnsaved: false }));
+  readonly state = createStore(() => ({ hasUnsaved: false, failedVoiceNotes: 0 }));
   private readonly composers = new Map<string, MessageComposer>();
 
   constructor(
@@ -33,7 +33,8 @@ export class Composers {
     this.composers.set(key, composer);
     composer.state.subscribe(() => {
       const states = [...this.composers.values()].map(({ state }) => state.getState());
-      this.state.setState({ hasUnsaved: states.some(hasUnsaved) });
+      const failed = states.flatMap(({ voiceNotes }) => voiceNotes.filter(({ error }) => error));
+      this.state.setState({ hasUnsaved: states.some(hasUnsaved), failedVoiceNotes: failed.length });
     });
     if (target.chatId) void this.takeOver(target.chatId).catch(warn);
     return composer;

@@ -864,12 +864,15 @@ test('voice notes go out one after the other; a failed one is repeated without a
   await pause();
   const notes = () => composer.state.getState().voiceNotes;
   expect(notes().map(({ error }) => error)).toEqual([expect.any(String), expect.any(String)]);
+  const { state } = window.writing.composers;
+  expect(state.getState().failedVoiceNotes).toBe(2);
   fails = false;
   const [first, second] = notes();
   composer.discardVoiceNote(second!.id);
   composer.retryVoiceNote(first!.id);
   await pause();
   expect([notes(), uploaded, sent.length]).toEqual([[], ['один.ogg', 'два.ogg'], 1]);
+  expect(state.getState()).toEqual({ hasUnsaved: false, failedVoiceNotes: 0 });
   expect(sent[0]).toMatchObject([PLAIN, undefined, { clientMessageId: first!.id, attachmentIds: ['1'] }]);
 });
 
