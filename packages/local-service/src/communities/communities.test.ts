@@ -449,6 +449,21 @@ describe('rights', () => {
     expect(await seen(channel, boris, vera)).toEqual([404, 200]);
   });
 
+  it('keeps a team in its channel that comes back after a right of everybody was changed outside', async () => {
+    const community = await Community.create(boris, vera);
+    const team = await community.role([], boris);
+    const categoryId = await community.category('Команда');
+    const category = `categories/${categoryId}`;
+    await community.rule(category, 'role', community.everyone, { deny: ['VIEW_CHANNEL'] });
+    await community.rule(category, 'role', team, { allow: ['VIEW_CHANNEL'] });
+    const channel = await community.channel('планы', { categoryId });
+    await reorder(community, categoryId, [], [channel]);
+    const deny: CommunityPermission[] = ['VIEW_CHANNEL', 'SEND_MESSAGES'];
+    await community.rule(`channels/${channel.id}`, 'role', community.everyone, { deny });
+    await reorder(community, categoryId, [channel], []);
+    expect(await seen(channel, boris, vera)).toEqual([200, 404]);
+  });
+
   it('leaves channels in a category that denies their managing', async () => {
     const community = await Community.create(boris);
     const role = await community.role(['MANAGE_CHANNELS'], boris);

@@ -143,6 +143,8 @@ export interface RuleRow {
   targetId: string;
   allow: PermissionMask;
   deny: PermissionMask;
+  /** The category that the channel has left with this rule, unless somebody has changed it since. */
+  keptFrom: string | null;
 }
 
 export interface MuteRow {

@@ -61,9 +61,12 @@ export function registerRuleRoutes({ http, database }: Service, directory: Commu
     const changed = (allow ^ (old?.allow ?? 0)) | (deny ^ (old?.deny ?? 0));
     // So that it doesn't win over what is decided for a member by name.
     const depth = targetType === 'role' ? Math.max(0, ...rules.map((rule) => rule.depth)) : 0;
+    // Alone, the rule for all would keep out whom the others let in.
+    const isKept = rules.some((rule) => rule.targetId === targetId && rule.keptFrom);
     directory.change(community.id, () => {
+      if (isKept) database.run('UPDATE permissionRules SET keptFrom = NULL WHERE channelId = ?', placeId);
       database.run(
-        `UPDATE permissionRules SET allow = allow & ~?1, deny = deny & ~?1, keptFrom = NULL
+        `UPDATE permissionRules SET allow = allow & ~?1, deny = deny & ~?1
          WHERE coalesce(channelId, categoryId) = ?2 AND communityId = ?3 AND targetId = ?4`,
         changed,
         placeId,
