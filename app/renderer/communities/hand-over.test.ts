@@ -227,6 +227,16 @@ it('lets the new owner into the other channels when there is no answer about one
   expect([ownerId, ...inside]).toEqual(['boris', 'boris in cash']);
 });
 
+it('lets the new owner into all channels on a slow line', async () => {
+  const answer = admitBeforeLeaving.getMockImplementation()!;
+  admitBeforeLeaving.mockImplementation(async (...asked) => {
+    await new Promise((resolve) => setTimeout(resolve, 25_000));
+    return answer(...asked);
+  });
+  expect(await press(open())).toBe('');
+  expect(inside.size).toBe(2);
+});
+
 it('waits for more keys of somebody who has come into many channels', async () => {
   keys = 0;
   setTimeout(() => {
@@ -245,6 +255,13 @@ it('waits for the keys of a new owner who has opened the application, as the war
   }, 4_000);
   expect(await press(handOver)).toBe('');
   expect([ownerId, inside.size]).toEqual(['boris', 2]);
+});
+
+it('names first the channels that it has tried when there was no time for all', async () => {
+  admitBeforeLeaving.mockImplementation(
+    () => new Promise((resolve) => setTimeout(() => resolve(false), 18_000)),
+  );
+  expect(await press(open())).toContain('«diary», «cash»');
 });
 
 it('leaves a new owner who is away in the channels while another tab opens', async () => {

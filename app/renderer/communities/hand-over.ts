@@ -32,13 +32,13 @@ interface Loan {
 }
 
 const REQUESTS_AT_ONCE = 4;
-/** Others are let in within seconds, if they can be. */
-const LONGEST_ADMISSION_MS = 20_000;
+/** On a slow line: one admission takes some fifteen requests, one after the other. */
+const LONGEST_ADMISSION_MS = 45_000;
 /** Whoever has come into many channels makes new keys within seconds. */
 const NEW_KEYS_MS = 10_000;
 const PAUSE_MS = 3_000;
 /** Without keys of the new owner, all channels fail, and each takes a while. */
-const LONGEST_WITHOUT_SUCCESS_MS = 30_000;
+const LONGEST_WITHOUT_SUCCESS_MS = 50_000;
 const RETRY_MS = 30_000;
 
 type Rights = Pick<PermissionOverride, 'allow' | 'deny'>;
@@ -141,7 +141,9 @@ export class HandOver {
     if (!isWanted()) throw new UserError(cancelledText);
     // Fails if only the connection was lost.
     if (outside.length > 0) await this.services.communitiesApi.getCommunity(communityId);
-    const closed = outside.length > 0 ? closedText(outside.map(({ name }) => name)) : null;
+    // In their order: of the later ones, some may not have been tried.
+    const names = channels.filter((channel) => outside.includes(channel)).map(({ name }) => name);
+    const closed = names.length > 0 ? closedText(names) : null;
     this.warnings.tellOnce(attemptOf({ communityId, heirId }), [unsent, closed]);
   }
 
