@@ -3,7 +3,7 @@ import { useIsLeft } from '../../core/forms/use-is-left';
 import { useCommunities } from '../communities-context';
 
 /** As `useAction`, but whoever has closed the dialog meanwhile is told of a failure as well. */
-export function useSaving(communityId: string) {
+export function useSaving(communityId: string, failure = 'Не все изменения сохранены') {
   const communities = useCommunities();
   const isLeft = useIsLeft();
   const action = useAction();
@@ -12,7 +12,7 @@ export function useSaving(communityId: string) {
       try {
         await save();
       } catch (error) {
-        if (isLeft()) communities.fail(communityId, 'Не все изменения сохранены', error);
+        if (isLeft()) communities.fail(communityId, failure, error);
         throw error;
       }
     });

@@ -12,6 +12,18 @@ afterEach(() => {
   Reflect.deleteProperty(globalThis, '__nadriDeviceProofClocks');
 });
 
+function openBan(communities: object) {
+  return render(
+    <CommunitiesContext value={communities as never}>
+      <ModerationDialog
+        community={{ id: 'club', name: 'Клуб' } as never}
+        moderation={{ action: 'ban', member: { userId: 'gleb', displayName: 'Глеб' } as never }}
+        onClose={() => {}}
+      />
+    </CommunitiesContext>,
+  );
+}
+
 it('bans for an hour although the clock of the moderator is three hours behind', async () => {
   const now = Date.now();
   const localTime = now - 3 * HOUR;
@@ -21,19 +33,27 @@ it('bans for an hour although the clock of the moderator is three hours behind',
   Object.assign(globalThis, { __nadriDeviceProofClocks: serviceClock });
   const banMember = vi.fn(async (_community: string, _user: string, _ban: { expiresAt: string }) => {});
   const communities = { api: { banMember }, membersChanged: () => {} };
-  render(
-    <CommunitiesContext value={communities as never}>
-      <ModerationDialog
-        community={{ id: 'club', name: 'Клуб' } as never}
-        moderation={{ action: 'ban', member: { userId: 'gleb', displayName: 'Глеб' } as never }}
-        onClose={() => {}}
-      />
-    </CommunitiesContext>,
-  );
+  openBan(communities);
   await userEvent.click(await screen.findByRole('combobox'));
   await userEvent.click(await screen.findByRole('option', { name: '1 час' }));
   await userEvent.click(screen.getByRole('button', { name: 'Заблокировать' }));
   const left = Date.parse(banMember.mock.calls[0]![2].expiresAt) - now;
   expect(left).toBeGreaterThan(HOUR - 1000);
   expect(left).toBeLessThan(HOUR + 60_000);
+});
+
+it('tells somebody who has closed the dialog that the ban has failed', async () => {
+  let refuse = (_: Error) => {};
+  const banMember = () =>
+    new Promise((_, reject) => {
+      refuse = reject;
+    });
+  const fail = vi.fn();
+  const page = openBan({ api: { banMember }, fail });
+  await userEvent.click(await screen.findByRole('button', { name: 'Заблокировать' }));
+  page.unmount();
+  refuse(new Error('Offline'));
+  await vi.waitFor(() =>
+    expect(fail).toHaveBeenCalledWith('club', 'Не удалось заблокировать участника', expect.anything()),
+  );
 });

@@ -28,9 +28,21 @@ const banDurations = [
 ] as const;
 
 const texts = {
-  kick: { title: 'Исключить участника?', confirm: 'Исключить' },
-  ban: { title: 'Заблокировать участника?', confirm: 'Заблокировать' },
-  transfer: { title: 'Передать владение?', confirm: 'Передать владение' },
+  kick: {
+    title: 'Исключить участника?',
+    confirm: 'Исключить',
+    failure: 'Не удалось исключить участника',
+  },
+  ban: {
+    title: 'Заблокировать участника?',
+    confirm: 'Заблокировать',
+    failure: 'Не удалось заблокировать участника',
+  },
+  transfer: {
+    title: 'Передать владение?',
+    confirm: 'Передать владение',
+    failure: 'Не удалось передать владение',
+  },
 };
 
 interface ModerationDialogProps {
@@ -47,7 +59,7 @@ export function ModerationDialog({ community, moderation, onClose }: ModerationD
   const [reason, setReason] = useState('');
   const [duration, setDuration] = useState<(typeof banDurations)[number]['value']>('permanent');
   const [typed, setTyped] = useState('');
-  const { busy, error, run } = useSaving(community.id);
+  const { busy, error, run } = useSaving(community.id, texts[action].failure);
   const isLeft = useIsLeft();
   const [waitsFor, setWaitsFor] = useState('');
   const isTransfer = action === 'transfer';
