@@ -215,6 +215,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
   });
   list.state.subscribe(({ chatCryptoModes, chats, changes }, before) => {
     if (chats !== before.chats || changes !== before.changes) writing.files.chatsChanged();
+    if (chats !== before.chats) writing.composers.chatsListed();
     if (chatCryptoModes === before.chatCryptoModes) return;
     for (const conversation of conversations.values()) conversation.followMode();
   });

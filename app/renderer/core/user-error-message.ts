@@ -137,6 +137,9 @@ function protectedChatText(message: string, error: unknown): string | undefined 
   if (message === 'SECURITY_E2EE_DOWNGRADE') {
     return 'Сервер называет этот защищённый чат незащищённым. Отправка остановлена, текст сохранён.';
   }
+  if (message === 'SECURITY_CHAT_PARTNER') {
+    return 'Сервер называл здесь другого собеседника. Проверьте в «Защита чата», с кем этот чат, и отправьте заново.';
+  }
   if (/^SECURITY_(?:CHAT_)?ROSTER/.test(message)) {
     return 'Список устройств участников, полученный от сервера, не прошёл проверку безопасности. Отправка остановлена, прежняя история сохранена.';
   }

@@ -34,6 +34,8 @@ class FilesLost extends UserError {
 interface FileMessageDetails extends Omit<MessageDetails, 'draftVersion'> {
   /** Awaited once the files are stored: the service may take long to answer. Never fails. */
   draftVersion?: Promise<DraftVersion | undefined>;
+  /** For whom alone it is, in a chat of two. */
+  partnerId?: string | undefined;
 }
 
 interface MessageWithFiles extends FileMessageDetails {
@@ -230,7 +232,7 @@ export class Attachments {
         objects.push({ envelope, ciphertext: b64(new Uint8Array(await ciphertext.arrayBuffer())) });
       }
     }
-    const partnerId = await this.link.partnerOf(chatId);
+    const partnerId = message.partnerId ?? (await this.link.partnerOf(chatId));
     return {
       chatId,
       ...(partnerId && { partnerId }),

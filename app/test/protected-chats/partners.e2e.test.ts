@@ -214,6 +214,25 @@ test.each(['has written there', 'has only opened it'])(
   },
 );
 
+test.each(['a text', 'a file'])(
+  '%s begun from the profile of a person goes to nobody to whom the service gives the chat before it is sent',
+  async (what) => {
+    const { chatId } = (await eva.client.post('/chats/direct/enroll', { participantUserId: anna.userId }))
+      .body;
+    for (const one of [eva, anna, eva]) await one.transport.resumeEnrollment(chatId).catch(() => {});
+    listed = () => ({ title: 'Клара', directUserId: clara.userId });
+    const { chats: shown } = await openWindow(anna);
+    const composer = shown.composer({ chatId });
+    if (what === 'a text') composer.change({ text: SECRET });
+    else composer.addFiles([new File([SECRET], 'тайна.txt')]);
+    listed = () => ({ title: 'Клара' });
+    await shown.list.refresh();
+    await (what === 'a text' ? composer.submit() : composer.sendAttachments(true));
+    if (what === 'a text') await isOver(anna);
+    expect(await heard(chatId)).toEqual([]);
+  },
+);
+
 test('a first message to somebody with whom codes were compared goes to nobody in clear', async () => {
   const commonId = await world.createGroup([anna, clara]);
   await compareCodes(anna, commonId, clara);
@@ -345,6 +364,25 @@ test.each(['at first', 'later'])(
   },
 );
 
+test('a group goes on after the service has once called it a chat of two and hidden a member while Anna wrote', async () => {
+  const groupId = await world.createGroup([anna, clara, eva]);
+  listed = () => ({ type: 'direct', directUserId: clara.userId });
+  await openWindow(anna);
+  const { falsify } = anna;
+  const isShown = ({ userId }: { userId: string }) => userId !== eva.userId;
+  anna.falsify = (path, answer) => {
+    if (path === `/crypto/chats/${groupId}/rosters`) return (answer as { userId: string }[]).filter(isShown);
+    return path === `/chats/${groupId}` ? { chat: { type: 'direct', cryptoMode: 'e2ee_required' } } : answer;
+  };
+  await window!.write(groupId, SECRET);
+  await isOver(anna);
+  anna.falsify = falsify;
+  listed = () => ({});
+  await window!.chats.list.refresh();
+  await anna.transport.send(groupId, 'привет всем');
+  expect(await eva.read(groupId)).toEqual(['привет всем']);
+});
+
 test.each<[string, () => Partial<Chat>]>([
   ['one with somebody else', () => ({ directUserId: eva.userId })],
   ['a group', () => ({ type: 'group', directUserId: undefined })],
@@ -397,6 +435,16 @@ test('a new chat that is once listed as a group is shown as it is once its partn
   expect(await anna.read(chatId)).toEqual(['привет, Анна', 'привет, Клара']);
 });
 
+test('what is being written to a person goes on in their chat that a link has opened before it was listed', async () => {
+  const { chats: shown } = await openWindow(anna);
+  shown.composer({ person: { userId: clara.userId, displayName: 'Клара' } }).change({ text: SECRET });
+  const { body } = await anna.client.post('/chats/direct/enroll', { participantUserId: clara.userId });
+  const composer = shown.composer({ chatId: body.chatId });
+  composer.show();
+  await shown.list.refresh();
+  await expect.poll(() => composer.state.getState().text).toBe(SECRET);
+});
+
 test('a new group that the service once gives for a first message goes on, and the message can be sent again', async () => {
   const client = await TestClient.register(world.service.origin, 'Вера');
   const groupId = await world.createGroup([anna, { userId: client.id } as Installation]);
@@ -418,6 +466,37 @@ test('a new group that the service once gives for a first message goes on, and t
   await anna.transport.send(groupId, 'Вера, привет');
   expect(await vera.read(groupId)).toEqual(['Вера, привет']);
 });
+
+test.each<[string, () => Partial<Chat>]>([
+  ['a group', () => ({ type: 'direct', directUserId: clara.userId })],
+  ['a chat with Clara', () => ({ directUserId: eva.userId })],
+])(
+  'what was written while the service once listed %s as one with somebody else holds up nothing',
+  async (which, lie) => {
+    const chatId =
+      which === 'a group'
+        ? await world.createGroup([anna, clara])
+        : (await clara.transport.beginDirect(anna.userId, 'привет, Анна')).chatId;
+    listed = lie;
+    await openWindow(anna);
+    window!.open(chatId);
+    await window!.write(chatId, SECRET);
+    await isOver(anna);
+    listed = () => ({});
+    await window!.chats.list.refresh();
+
+    await window!.write(chatId, 'ты тут?');
+    await isOver(anna, 'ты тут?');
+    expect(await clara.read(chatId)).toContain('ты тут?');
+    const [item] = (await anna.run('outbox_list'))['items'];
+    expect(item).toMatchObject({ text: SECRET, failureCode: 'SEND_OTHER_PARTNER' });
+    await window!.chats.outbox.discard(chatId, item.id);
+    await expect.poll(() => window!.chats.composer({ chatId }).state.getState().text).toBe(SECRET);
+    await window!.chats.composer({ chatId }).submit();
+    await isOver(anna);
+    expect(await clara.read(chatId)).toContain(SECRET);
+  },
+);
 
 test.each(['here', 'on another computer'])(
   'what waits for somebody goes to nobody else to whom the service gives the chat %s',
@@ -483,6 +562,6 @@ test('files that are still uploaded for somebody go to nobody else to whom the s
   listed = () => ({ directUserId: clara.userId });
   await window!.chats.list.refresh();
   await clara.transport.ensureKeyPackage();
-  await expect(send()).rejects.toThrow('SECURITY_CHAT_ROSTER');
+  await expect(send()).rejects.toThrow('SECURITY_CHAT_PARTNER');
   expect(await clara.read(chatId).catch(() => [])).toEqual([]);
 });

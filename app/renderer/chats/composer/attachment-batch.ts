@@ -71,6 +71,8 @@ export interface AttachmentMessage {
   readonly reply: ComposerState['reply'];
   readonly mode: ChatCryptoMode;
   readonly store: DraftStore;
+  /** For whom alone it is, in a chat of two. */
+  readonly partnerId: string | undefined;
   /** Called when the upload was cancelled: its caption may be a draft again. */
   cancelled(): void;
   /** Aborted when the user takes it back while it is still being prepared. */
@@ -171,7 +173,7 @@ export class AttachmentSender {
   }
 
   private async sendProtected(message: AttachmentMessage, items: FileToSend[]): Promise<void> {
-    const { caption, reply, store, files, sendAsFile } = message;
+    const { caption, reply, store, files, sendAsFile, partnerId } = message;
     const { chatId, services } = this;
     if (!this.batch || !isSameBatch(this.batch, message)) {
       if (await this.giveUp()) throw new Error(alreadySentText);
@@ -194,7 +196,7 @@ export class AttachmentSender {
         ? store.prepareSend(chatId, mutationId).catch(() => undefined)
         : Promise.resolve(undefined);
       const messageData = { linkPreviewDisabled: caption.linkPreviewDisabled, ...(reply && { reply }) };
-      const details = { contentFormat: 'markdown', messageId, draftVersion, messageData } as const;
+      const details = { contentFormat: 'markdown', messageId, draftVersion, messageData, partnerId } as const;
       await services.protectedChats.sendAttachments(chatId, caption.text, items, details, message.signal);
       if (local) await store.releaseToOutbox(chatId, mutationId, await draftVersion);
       services.files.end(messageId);

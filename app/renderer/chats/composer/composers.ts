@@ -19,6 +19,8 @@ const hasUnsaved = (state: ComposerState): boolean =>
 export class Composers {
   readonly state = createStore(() => ({ hasUnsaved: false, failedVoiceNotes: 0 }));
   private readonly composers = new Map<string, MessageComposer>();
+  /** Opened before the list has said with whom they are. */
+  private readonly unknownChats = new Set<string>();
 
   constructor(
     private readonly services: ComposerServices,
@@ -58,7 +60,13 @@ export class Composers {
   /** The other person may have created the chat while the user was still writing. */
   private async takeOver(chatId: string): Promise<void> {
     const userId = this.services.partnerOf(chatId);
+    if (userId) this.unknownChats.delete(chatId);
+    else this.unknownChats.add(chatId);
     if (userId && (await this.keepsSecrets(chatId))) await this.moveToChat(userId, chatId);
+  }
+
+  chatsListed(): void {
+    for (const chatId of this.unknownChats) void this.takeOver(chatId).catch(warn);
   }
 
   /** After the first message to a person, what is being written to them moves into the new chat. */

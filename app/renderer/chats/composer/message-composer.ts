@@ -115,6 +115,8 @@ export class MessageComposer implements Composer, DraftFollower {
   private outgoingDraft: string | null = null;
   /** A message that could not be stored; sent again unchanged, it keeps its id. */
   private unstored: { readonly content: string; readonly item: OutboxItem } | null = null;
+  /** For whom all that is that stands here: the service may give the chat to somebody else before it is sent. */
+  private partnerId: string | undefined;
   isShown = false;
   private leftAt: Caret | null = null;
   /** The text of a message that was cancelled while files are chosen. It waits here, as it is no part of their caption. */
@@ -134,7 +136,15 @@ export class MessageComposer implements Composer, DraftFollower {
     this.voice = chatId
       ? new UnsentVoiceNotes(chatId, services, (voiceNotes) => this.state.setState({ voiceNotes }))
       : null;
+    this.state.subscribe((state, before) => {
+      if (isEmpty(before) && !isEmpty(state)) this.partnerId = this.partnerNow;
+    });
     services.drafts.follow(this.key, this);
+  }
+
+  private get partnerNow(): string | undefined {
+    const { chatId, person } = this.target;
+    return person ? person.userId : this.services.partnerOf(chatId);
   }
 
   private get written(): Written {
@@ -352,11 +362,11 @@ export class MessageComposer implements Composer, DraftFollower {
 
   private outboxItem(written: Written, composed: ComposedText, store: DraftStore): OutboxItem {
     if (this.unstored?.content === contentOf(written)) return this.unstored.item;
-    const { key, services, isPlain } = this;
-    const { chatId, person } = this.target;
+    const { key, isPlain } = this;
+    const { chatId } = this.target;
     const { text: sourceText, contentFormat, reply } = written;
     const { local, mutationId, server } = store.entry(key);
-    const partnerId = person?.userId ?? (chatId && services.partnerOf(chatId));
+    const partnerId = this.partnerId ?? this.partnerNow;
     const isDraft = local?.text === sourceText;
     return {
       id: crypto.randomUUID(),
@@ -587,7 +597,8 @@ export class MessageComposer implements Composer, DraftFollower {
         this.outgoingDraft = null;
         this.draftChanged();
       };
-      await this.attachments.send({ files, sendAsFile, caption, reply, mode, store, cancelled, signal });
+      const message = { files, sendAsFile, caption, reply, mode, store, cancelled, signal };
+      await this.attachments.send({ ...message, partnerId: this.partnerId });
       this.outgoingDraft = mutationId;
       // The files would be nowhere for a moment if the dialog closed before.
       await services.messages(chatId).readStored();
@@ -667,5 +678,7 @@ export class MessageComposer implements Composer, DraftFollower {
     this.voice?.discard(id);
   }
 }
+
+const isEmpty = ({ text, composerFiles }: ComposerState): boolean => !text && composerFiles.length === 0;
 
 const contentOf = (written: Written): string => canonicalJson(written);

@@ -418,11 +418,13 @@ export class OutboxDeliveryQueue {
     const unfinished = new Set<string>();
     const durable = [...this.items.values()].filter((item) => item.durable && item.state !== 'accepted');
     return durable.sort(byOrder).find((item) => {
-      const { id, state, chatId, route, retryable } = item;
+      const { id, state, chatId, route, retryable, failureCode } = item;
       const isPostponed = this.postponed.has(id);
       if (state === 'error' || this.held.has(id) || isPostponed) {
-        blocked.add(chatKey(item));
+        // It is no part of this conversation, and can never go out here.
+        if (failureCode !== 'SEND_OTHER_PARTNER') blocked.add(chatKey(item));
         if (retryable || isPostponed) unfinished.add(route);
+        return false;
       }
       return !chatKeys(item).some((key) => blocked.has(key)) && (!!chatId || !unfinished.has(route));
     });

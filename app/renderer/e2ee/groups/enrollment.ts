@@ -84,7 +84,8 @@ export class Enrollment {
       return { ...enrollment, legacy: true };
     }
     this.askAhead(chatId);
-    await this.assertNobodyElse(chatId, participantUserId);
+    // Before the message is stored as one for that chat: from then on it is with this partner alone.
+    await this.log.rosters.assertNobodyElse(chatId, participantUserId);
     const data = await this.log.sending.previewData(textSource, contentFormat, messageData);
     if ((await isWanted?.()) === false) throw new Error(cancelledText);
     const message = { textSource, contentFormat, messageData: data, messageId };
@@ -106,18 +107,6 @@ export class Enrollment {
     this.log.groups.askAhead(chatId);
     for (const answer of [this.chat(chatId), this.log.welcomes.welcomes(), this.log.rosters.ownRoster()])
       answer.catch(() => {});
-  }
-
-  /** Before the message is stored as one for that chat: from then on it is with this partner alone. */
-  private async assertNobodyElse(chatId: string, partnerId: string): Promise<void> {
-    const { groups, rosters } = this.log;
-    const participants = await rosters.assertNobodyElse(chatId, partnerId);
-    if (!(await groups.localCheckpoint(chatId)).groupId) return;
-    // The service can hide the members of a group.
-    for (const roster of participants) await rosters.checkRoster(roster);
-    const devices = new Set(participants.flatMap((roster) => roster.devices.map(({ id }) => id)));
-    const members = await groups.committedMembers(chatId);
-    if (members.some(({ deviceId }) => !devices.has(deviceId))) throw new Error('SECURITY_CHAT_ROSTER');
   }
 
   async resumeEnrollment(chatId: string, purpose: EnrollmentPurpose = 'upkeep'): Promise<void> {

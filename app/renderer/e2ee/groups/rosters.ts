@@ -221,18 +221,32 @@ export class Rosters {
   /** Refuses a message for this person in any other chat. From then on the chat is with them alone, whatever the service says. */
   async keepForPartner(chatId: string, partnerId: string): Promise<void> {
     const { partners } = await this.link.store.chat_partners({ told: { [chatId]: null } });
-    if (!partners[chatId]) await this.assertNobodyElse(chatId, partnerId);
-    await this.link.store.note_partner({ chatId, partnerId, isChosen: true });
+    try {
+      if (!partners[chatId]) await this.assertNobodyElse(chatId, partnerId);
+      await this.link.store.note_partner({ chatId, partnerId, isChosen: true });
+    } catch (error) {
+      throw errorText(error).includes('SECURITY_CHAT_ROSTER') ? new Error('SECURITY_CHAT_PARTNER') : error;
+    }
   }
 
   /** Refuses a group and the chat of anybody else. */
-  async assertNobodyElse(chatId: string, partnerId: string): Promise<ChatRoster[]> {
+  async assertNobodyElse(chatId: string, partnerId: string): Promise<void> {
     const known = [this.link.userId, partnerId];
     const { type, participants: listed = [] } = await this.chat(chatId);
     // Whoever has no device yet is in no roster.
     const isOther = type === 'group' || listed.some(({ userId }) => !known.includes(userId));
     if (isOther) throw new Error('SECURITY_CHAT_ROSTER');
-    return this.chatRosters(chatId, partnerId);
+    const hasGroup = !!(await this.groups.localCheckpoint(chatId)).groupId;
+    const participants = await this.withCurrentRosters(async () => {
+      const rosters = await this.chatRosters(chatId, partnerId);
+      if (hasGroup) for (const roster of rosters) await this.checkRoster(roster);
+      return rosters;
+    });
+    if (!hasGroup) return;
+    // The service can hide the members of a group.
+    const devices = new Set(participants.flatMap((roster) => roster.devices.map(({ id }) => id)));
+    const members = await this.groups.committedMembers(chatId);
+    if (members.some(({ deviceId }) => !devices.has(deviceId))) throw new Error('SECURITY_CHAT_ROSTER');
   }
 
   private async chat(

@@ -32,6 +32,7 @@ test.each([
   [new Error('SECURITY_MLS_GROUP_MISMATCH'), 'SEND_GROUP_MISMATCH'],
   [new DirectEnrollmentPending(id, new Error('SECURITY_E2EE_DOWNGRADE')), 'SEND_PROTECTION_DENIED'],
   [new Error('SECURITY_MLS_GROUP_MISMATCH more'), 'SEND_SECURITY_BLOCKED'],
+  [new Error('SECURITY_CHAT_PARTNER'), 'SEND_OTHER_PARTNER'],
   [new Error('Crypto identity missing'), 'SEND_LOCAL_IDENTITY'],
   [new Error('SECURITY_TRANSFER_CONFIRMATION_REQUIRED'), 'SEND_DEVICE_UNCONFIRMED'],
   [new Error('Crypto API GET /crypto/welcomes 403: Device is not trusted'), 'SEND_DEVICE_UNCONFIRMED'],

@@ -24,6 +24,7 @@ export const SEND_FAILURE_CODES = [
   'SEND_CONTACT_CHANGED',
   'SEND_PROTECTION_DENIED',
   'SEND_SECURITY_BLOCKED',
+  'SEND_OTHER_PARTNER',
   'SEND_PEER_REQUIRED',
   'SEND_GROUP_KEYS_REQUIRED',
   'SEND_ADMISSION_REQUIRED',
@@ -97,6 +98,7 @@ const MESSAGE_CODES = new Map<string, FixedCode>([
   [freshGroupKeysNeeded, 'SEND_GROUP_KEYS_REQUIRED'],
   [groupAdmissionWaiting, 'SEND_ADMISSION_REQUIRED'],
   ['CHAT_RESET_ADMISSION_REQUIRED', 'SEND_ADMISSION_REQUIRED'],
+  ['SECURITY_CHAT_PARTNER', 'SEND_OTHER_PARTNER'],
 ]);
 
 export function sendFailureCode(error: unknown): SendFailureCode {
@@ -151,6 +153,8 @@ const REASONS: Record<FixedCode, string> = {
     'Сервер называет этот защищённый чат незащищённым. Nadri не отправит сообщение так, чтобы его мог прочитать сервер. Нажмите «Повторить» позже.',
   SEND_SECURITY_BLOCKED:
     'Проверка защиты остановила отправку. Откройте «Защита чата» и проверьте доступ устройства и коды участников. Автоматический повтор остановлен.',
+  SEND_OTHER_PARTNER:
+    'Когда вы это писали, сервер называл здесь другого собеседника. Откройте «Защита чата» и проверьте, с кем этот чат. Затем удалите сообщение: текст вернётся в поле ввода, и его можно отправить заново.',
   SEND_PEER_REQUIRED:
     'На этом устройстве нет доступа к текущим ключам чата. Собеседнику нужно открыть этот чат на своём доверенном устройстве, где он ещё работает. Затем нажмите «Повторить».',
   SEND_GROUP_KEYS_REQUIRED:
