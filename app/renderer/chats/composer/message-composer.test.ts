@@ -1052,11 +1052,15 @@ test('what is being written when a first message opens its chat goes on there', 
   composer.change({ text: 'как де' });
   expect(composer.state.getState()).toMatchObject({ openedChatId: SAFE, text: 'как де' });
   leave();
-  window.composer(SAFE).show();
+  const leaveChat = window.composer(SAFE).show();
   expect(window.composer(SAFE).state.getState()).toMatchObject({
     text: 'как де',
     focusAt: { start: 1, end: 2 },
   });
+  leaveChat();
+  // Whoever comes back to the chat has another place in the text, or only reads.
+  window.composer(SAFE).show();
+  expect(window.composer(SAFE).state.getState().focusAt).toBeNull();
   await pause();
   expect(service.draft(SAFE).value?.text).toBe('как де');
   expect(window.writing.composers.composer({ person }).state.getState().text).toBe('');

@@ -166,6 +166,7 @@ export class MessageComposer implements Composer, DraftFollower {
     return () => {
       this.isShown = false;
       this.leftAt = caretOf();
+      this.state.setState({ focusAt: null });
       stopShowing();
       this.services.typing.stop();
       this.clearErrors();
