@@ -12,14 +12,16 @@ interface Question {
 export function MicrophoneAccessPrompt() {
   const question = useRef<Question>(null);
   const [open, setOpen] = useState(false);
-  const answer = (accepted: boolean) => {
-    question.current?.resolve(accepted);
+  const isAccepted = useRef(false);
+  // Not before the focus is back on the button that asked, which may go once the microphone works.
+  const finish = () => {
+    question.current?.resolve(isAccepted.current);
     question.current = null;
-    setOpen(false);
   };
   useEffect(() => {
     const unregister = setMicrophoneOnboardingPrompt(() => {
       question.current ??= ask();
+      isAccepted.current = false;
       setOpen(true);
       return question.current.answer;
     });
@@ -36,8 +38,11 @@ export function MicrophoneAccessPrompt() {
       title="Доступ к микрофону"
       confirmLabel="Продолжить"
       cancelLabel="Не сейчас"
-      onConfirm={() => answer(true)}
-      onClose={() => answer(false)}
+      onConfirm={() => {
+        isAccepted.current = true;
+      }}
+      onClose={() => setOpen(false)}
+      onClosed={finish}
     >
       <p>
         Микрофон нужен, чтобы вас слышали в голосовом канале, звонке или голосовом сообщении. После

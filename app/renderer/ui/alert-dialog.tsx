@@ -63,14 +63,20 @@ interface ConfirmDialogProps {
   /** While its promise runs the dialog stays and waits; a failure is shown in it. */
   onConfirm: () => unknown;
   onClose: () => void;
+  /** It is gone, and the focus back where it was. */
+  onClosed?: () => void;
 }
 
 /** Asks before an action and carries it out. */
-export function ConfirmDialog({ open, onClose, ...question }: ConfirmDialogProps) {
+export function ConfirmDialog({ open, onClose, onClosed, ...question }: ConfirmDialogProps) {
   const busy = useRef(false);
   const confirmButton = useRef<HTMLButtonElement>(null);
   return (
-    <AlertDialog open={open} onOpenChange={() => !busy.current && onClose()}>
+    <AlertDialog
+      open={open}
+      onOpenChange={() => !busy.current && onClose()}
+      onOpenChangeComplete={(isOpen) => !isOpen && onClosed?.()}
+    >
       <AlertDialogContent initialFocus={confirmButton}>
         <Question {...question} onClose={onClose} busyRef={busy} confirmButton={confirmButton} />
       </AlertDialogContent>
@@ -78,7 +84,7 @@ export function ConfirmDialog({ open, onClose, ...question }: ConfirmDialogProps
   );
 }
 
-interface QuestionProps extends Omit<ConfirmDialogProps, 'open'> {
+interface QuestionProps extends Omit<ConfirmDialogProps, 'open' | 'onClosed'> {
   busyRef: RefObject<boolean>;
   confirmButton: RefObject<HTMLButtonElement | null>;
 }

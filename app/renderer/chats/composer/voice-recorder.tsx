@@ -1,5 +1,5 @@
 import { Mic, SendHorizontal, Square, X } from 'lucide-react';
-import { useEffect, useMemo } from 'react';
+import { type Ref, useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { VoiceMessagePlayer } from '../../attachments/audio/voice-message-player';
 import { useFileObjectUrl } from '../../attachments/blobs/use-file-object-url';
@@ -70,8 +70,19 @@ export function VoiceRecorder({ composer, recorder, hidden, disabled, collapsed 
     if (hidden && phase === 'recording') recorder.stop();
   }, [hidden, phase, recorder]);
 
+  const isRecording = phase === 'recording' || phase === 'finishing';
+  const shown = hidden ? null : isRecording ? 'recording' : preview || unsent ? 'note' : 'start';
+  const next = useRef<HTMLButtonElement>(null);
+  const lastShown = useRef(shown);
+  // The pressed button is gone or takes no more clicks, and the keyboard's focus goes with it.
+  useEffect(() => {
+    const isLost = document.activeElement?.matches('body, :disabled');
+    if (lastShown.current !== shown && isLost) next.current?.focus();
+    lastShown.current = shown;
+  }, [shown]);
+
   if (hidden) return null;
-  if (phase === 'recording' || phase === 'finishing') {
+  if (isRecording) {
     return (
       <div className={styles.panel}>
         <Live recorder={recorder} />
@@ -80,6 +91,7 @@ export function VoiceRecorder({ composer, recorder, hidden, disabled, collapsed 
           onStop={phase === 'recording' ? () => recorder.stop() : undefined}
           onSend={() => recorder.finish()}
           sending={phase === 'finishing'}
+          stopRef={next}
         />
       </div>
     );
@@ -88,7 +100,7 @@ export function VoiceRecorder({ composer, recorder, hidden, disabled, collapsed 
     return (
       <div className={styles.panel} data-halo-host="">
         <Preview note={preview} />
-        <Controls onCancel={() => recorder.cancel()} onSend={() => recorder.finish()} />
+        <Controls onCancel={() => recorder.cancel()} onSend={() => recorder.finish()} sendRef={next} />
       </div>
     );
   }
@@ -101,12 +113,14 @@ export function VoiceRecorder({ composer, recorder, hidden, disabled, collapsed 
           onCancel={sending ? undefined : () => composer.discardVoiceNote(id)}
           onSend={() => composer.retryVoiceNote(id)}
           sending={sending}
+          sendRef={next}
         />
       </div>
     );
   }
   return (
     <Button
+      ref={next}
       look="icon"
       className={styles.start}
       data-collapsed={collapsed || undefined}
@@ -146,18 +160,28 @@ interface ControlsProps {
   onStop?: (() => void) | undefined;
   onSend: () => void;
   sending?: boolean;
+  stopRef?: Ref<HTMLButtonElement>;
+  sendRef?: Ref<HTMLButtonElement>;
 }
 
-function Controls({ onCancel, onStop, onSend, sending }: ControlsProps) {
+function Controls({ onCancel, onStop, onSend, sending, stopRef, sendRef }: ControlsProps) {
   return (
     <>
       <Button look="icon" aria-label="Отменить запись" title="Отмена" disabled={!onCancel} onClick={onCancel}>
         <X size={18} aria-hidden="true" />
       </Button>
-      <Button look="icon" aria-label="Остановить запись" title="Стоп" disabled={!onStop} onClick={onStop}>
+      <Button
+        ref={stopRef}
+        look="icon"
+        aria-label="Остановить запись"
+        title="Стоп"
+        disabled={!onStop}
+        onClick={onStop}
+      >
         <Square size={18} aria-hidden="true" />
       </Button>
       <Button
+        ref={sendRef}
         look="primary"
         className={styles.send}
         aria-label="Отправить голосовое сообщение"
