@@ -28,6 +28,9 @@ export function UserSearchForm({ search, ref }: { search: UserSearch; ref?: Ref<
       <Button type="submit" busy={search.isSearching} disabled={!search.canSearch}>
         Найти
       </Button>
+      <output className="visually-hidden">
+        {search.found && !search.isSearching && `Найдено: ${search.found.length}`}
+      </output>
     </form>
   );
 }

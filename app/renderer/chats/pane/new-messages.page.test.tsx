@@ -1,6 +1,7 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Message } from '../../content/message';
+import type { MessageAttachment } from '../../content/register-encrypted-attachment';
 import { aMessage, aMessageView } from '../../messages/testing/message-view';
 import type { ConversationState } from '../conversation/conversation';
 import { fakeConversation } from '../testing/fake-conversation';
@@ -46,6 +47,9 @@ test('what others write is read aloud once, and nothing else', async () => {
   expect(await add(written('сразу', 70), written('две', 70))).toEqual(both);
   expect(await add(written('своё', 80, { senderId: 'me' }))).toEqual([]);
   expect(await add(written('раньше своего', 75))).toEqual(['Анна Орлова: раньше своего']);
+  const file = { id: 'a', mimeType: 'audio/webm', originalName: 'voice-1798524670284.weba', type: 'voice' };
+  const note = written('запись', 85, { text: '', attachments: [file as MessageAttachment] });
+  expect(await add(note)).toEqual(['Анна Орлова: Голосовое сообщение']);
   expect(await add(written('старая страница', -100_000))).toEqual([]);
   const edited = shown().map((message) => ({ ...message, text: 'исправлено', isEdited: true }));
   expect(await change({ messages: edited })).toEqual([]);

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
+import type { Message } from '../../content/message';
 import { pageSignals } from '../../core/page-signals';
 import { serverNow } from '../../core/server-clock';
 import { describeMessagePreview } from '../../messages/describe-message-preview';
@@ -46,7 +47,7 @@ export function NewMessages({ conversation }: { conversation: Conversation }) {
       .filter(({ isDeleted }) => !isDeleted)
       .map((message) => {
         const name = senderNameOf(message, view);
-        return { id: message.id, text: `${name && `${name}: `}${describeMessagePreview(message)}` };
+        return { id: message.id, text: `${name && `${name}: `}${spoken(message)}` };
       });
     setLines((before) => [...before.slice(-KEPT_LINES), ...added]);
   }, [messages, isCaughtUp, isHidden, openedAt, view]);
@@ -66,6 +67,12 @@ export function NewMessages({ conversation }: { conversation: Conversation }) {
     </div>,
     document.body,
   );
+}
+
+/** A voice note's file has a name that nobody gave it. */
+function spoken(message: Message): string {
+  const isVoiceNote = !message.text?.trim() && message.attachments?.[0]?.type === 'voice';
+  return isVoiceNote ? 'Голосовое сообщение' : describeMessagePreview(message);
 }
 
 /** Of messages in their order. */

@@ -196,7 +196,10 @@ test('while selecting, a click on the text selects and one on a control does not
   fireEvent.click(screen.getByRole('button', { name: /Показать участников/ }));
   expect(actions.toggleSelection).not.toHaveBeenCalled();
   fireEvent.click(screen.getByText('Привет'));
-  fireEvent.click(screen.getByRole('checkbox', { name: 'Выделить сообщение' }));
+  const box = screen.getByRole('checkbox', { name: 'Выделить сообщение' });
+  // All have the same name.
+  expect(box.getAttribute('aria-description')).toContain('Привет');
+  fireEvent.click(box);
   expect(actions.toggleSelection.mock.calls).toEqual([['m'], ['m']]);
 });
 

@@ -1,7 +1,8 @@
 import { type MouseEvent, memo } from 'react';
 import type { Message } from '../../content/message';
 import { isInsideModalGestureBoundary } from '../../ui/gesture-boundary';
-import { isSettled, useMessageView } from '../message-view';
+import { describeMessagePreview } from '../describe-message-preview';
+import { isSettled, senderNameOf, useMessageView } from '../message-view';
 import { CallRow } from './call-row';
 import { MessageBubble } from './message-bubble';
 import styles from './message-row.module.css';
@@ -21,7 +22,8 @@ interface MessageRowProps {
 /** One message of any kind. An error in it doesn't affect the others. */
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const { message, isNext, isSelected, isSelecting, isHighlighted } = props;
-  const { currentUser, actions } = useMessageView();
+  const view = useMessageView();
+  const { currentUser, actions } = view;
   const own = message.senderId === currentUser.id;
   const isSelectable = isSelecting && isSettled(message);
 
@@ -46,6 +48,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           type="checkbox"
           checked={!!isSelected}
           aria-label={isSelected ? 'Снять выделение с сообщения' : 'Выделить сообщение'}
+          aria-description={`${senderNameOf(message, view)}: ${describeMessagePreview(message)}`}
           className={styles.box}
           onChange={() => actions.toggleSelection(message.id)}
         />

@@ -111,6 +111,15 @@ it('reads the channel on the screen, not the one left before', () => {
   expect(visible).toBe('chat of b');
 });
 
+it('puts whoever is led to a chat or channel where they can write', () => {
+  setChats(anna);
+  for (const open of [() => navigation.openChat('anna'), () => navigation.openChannel('community')]) {
+    const { writing } = state();
+    open();
+    expect(state().writing).not.toBe(writing);
+  }
+});
+
 it('leaves a chat that is gone, and only then', () => {
   setChats(anna, group);
   navigation.openChat('new');

@@ -223,6 +223,7 @@ export class Navigation implements AccountPart {
       activeWorkspace: 'community',
       compactPane: channelId ? 'chat' : 'list',
       requestedChannel: { communityId, channelId: channelId ?? null },
+      writing: {},
       sidebarSearchOpen: false,
       openDialogs: this.lastingDialogs,
     });
