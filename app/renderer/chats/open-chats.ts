@@ -52,6 +52,8 @@ export interface ChatsSurroundings {
   /** Brings the files of plain chats to the service. */
   readonly uploads: AttachmentUploads & { cancelAll(chatId: string): void };
   readonly uploadPart: PartUploader;
+  /** With its community's, if the chat is a channel. */
+  channelName(chatId: string): string | undefined;
   /** Called when the plain history has been removed, so that other copies of it go, too. */
   plainHistoryPurged(): void;
 }
@@ -74,7 +76,7 @@ export interface AccountChats extends Chats, AccountPart {
 
 export function openChats(surroundings: ChatsSurroundings): AccountChats {
   const { user, services, protectedChats, platform, realtime, baseUrl } = surroundings;
-  const { runtime, selfGroup, uploads, uploadPart, signals, savedChats } = surroundings;
+  const { runtime, selfGroup, uploads, uploadPart, signals, savedChats, channelName } = surroundings;
   const { chatsApi, messagesApi } = services;
   const userId = user.id;
 
@@ -152,6 +154,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     isTyping: isTypingText,
     messages: (chatId) => conversations.get(chatId),
     newestMessages: async (chatId) => readMessagePage((await messagesApi.getMessages(chatId)).messages),
+    channelName,
     refreshChat: conversationServices.refreshChat,
     partnerOf: (chatId) => list.partnerOf(chatId),
     notePartner: (...noted) => list.notePartner(...noted),

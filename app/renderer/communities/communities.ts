@@ -287,6 +287,14 @@ export class Communities implements AccountPart {
     }
   }
 
+  /** As it is called outside of its community. */
+  channelName(chatId: string): string | undefined {
+    const names = Object.values(this.state.getState().records).flatMap(({ name, channels }) =>
+      channels.flatMap((channel) => (channel.chatId === chatId ? `${name} · #${channel.name}` : [])),
+    );
+    return names[0];
+  }
+
   private channelToShow({ channels }: Community, selectedId: string | null | undefined): string | null {
     if (selectedId && channels.some(({ id }) => id === selectedId)) return selectedId;
     if (!this.services.opensChannelByItself()) return null;

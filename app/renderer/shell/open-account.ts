@@ -137,6 +137,7 @@ export function openAccount(
     selfGroup: () => new SelfGroupTransport(runtime, userId, baseUrl, transportServices),
     uploads: attachments.uploads,
     uploadPart: uploadPartThroughPlatform,
+    channelName: (chatId) => communities.channelName(chatId),
     plainHistoryPurged: () => attachments.forgetPlainHistory(),
   });
   const people = new People({ userId, realtime, list: chats.list.state });

@@ -82,6 +82,7 @@ export class ChatWindow {
       selfGroup: () => new SelfGroupTransport(runtime, userId, baseUrl, transportServices),
       uploads: { enqueue: () => '', cancelAll: (chatId) => this.cancelledUploads.push(chatId) },
       uploadPart: async () => '',
+      channelName: () => undefined,
       plainHistoryPurged: () => {},
     });
     this.realtime.connect(accessToken);

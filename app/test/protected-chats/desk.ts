@@ -75,6 +75,7 @@ export class Desk {
       uploadPart: async () => '',
       messages: () => noMessages,
       newestMessages: async () => [],
+      channelName: () => undefined,
       refreshChat: () => {},
       partnerOf: () => undefined,
       notePartner: () => {},

@@ -116,6 +116,11 @@ export class AttachmentSender {
     else await this.sendProtected(message, items);
   }
 
+  /** The user sees that the last try has failed. */
+  failureSeen(): void {
+    if (this.batch) this.services.files.failed(this.batch.messageId);
+  }
+
   /** What the last try has sent, if it only seemed to fail. */
   async arrived(): Promise<Batch | null> {
     const { batch } = this;
@@ -201,9 +206,6 @@ export class AttachmentSender {
       if (local) await store.releaseToOutbox(chatId, mutationId, await draftVersion);
       services.files.end(messageId);
       this.batch = null;
-    } catch (error) {
-      services.files.failed(messageId);
-      throw error;
     } finally {
       if (message.signal.aborted) services.files.end(messageId);
       endActivity();

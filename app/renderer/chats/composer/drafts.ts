@@ -229,6 +229,13 @@ export class Drafts implements AccountPart {
     await this.putBack(key, returned);
   }
 
+  /** Whether the device still has this version as the chat's draft. */
+  async isDraft(chatId: string, mutationId: string, isProtected: boolean): Promise<boolean> {
+    if (isProtected) await this.secureStore.hydrate();
+    const store = isProtected ? this.secureStore : this.legacyStore;
+    return store.entry(chatId).mutationId === mutationId;
+  }
+
   /** The draft went out as the caption of files, or will with them. */
   async endCaption(chatId: string, mutationId: string): Promise<void> {
     const store = await this.openRead(chatId);

@@ -17,11 +17,20 @@ export interface FilesMessage {
   readonly names: readonly string[];
   readonly isProtected: boolean;
   /** The draft that is its caption. */
-  readonly caption?: { readonly mutationId: string; readonly value: DraftValue } | undefined;
+  readonly caption?: Caption | undefined;
+}
+
+interface Caption {
+  readonly mutationId: string;
+  readonly value: DraftValue;
+  /** When its page had ended it still was the draft: since then the user may have sent or deleted it there. */
+  readonly isDraft?: boolean;
 }
 
 export interface FilesRecord extends FilesMessage {
   readonly id: string;
+  /** The name of a community's channel, which the list of chats doesn't have. */
+  readonly channelName?: string | undefined;
   /** The page that sends it, or looks what became of it. */
   readonly pageId: string;
   /** `left`: by a page that has ended. Its upload may go on by itself. */
@@ -34,11 +43,13 @@ export interface FilesUnderWayServices {
   readonly userId: string;
   readonly runtime: Pick<CryptoRuntime, 'invokeCrypto'>;
   readonly protectedChats: Pick<ProtectedChats, 'unsentMessages' | 'localHistory'>;
-  readonly drafts: Pick<Drafts, 'endCaption' | 'returnCaption'>;
+  readonly drafts: Pick<Drafts, 'isDraft' | 'endCaption' | 'returnCaption'>;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
-  readonly signals: Pick<PageSignals, 'onReturn'>;
+  readonly signals: Pick<PageSignals, 'isHidden' | 'onReturn'>;
   /** Reads a plain chat's newest messages from the service. */
   newestMessages(chatId: string): Promise<readonly SeenMessage[]>;
+  /** With its community's, if the chat is a channel. */
+  channelName(chatId: string): string | undefined;
   /** Tell which pages are still open. */
   readonly locks?: Pick<LockManager, 'request'>;
 }
@@ -53,7 +64,6 @@ export class FilesUnderWay {
   readonly state = createStore(() => ({ records: [] as readonly FilesRecord[] }));
   private readonly pageId = crypto.randomUUID();
   private writes: Promise<unknown> = Promise.resolve();
-  private takingOver: Promise<void> | null = null;
 
   private readonly store = storeClient((operation, input) =>
     this.services.runtime.invokeCrypto(this.services.userId, operation, { ...input }),
@@ -69,9 +79,8 @@ export class FilesUnderWay {
     });
     locks?.request(lockOf(this.pageId), () => isOver).catch(() => {});
     const look = () => {
-      this.takingOver ??= this.takeOver().catch(() => {
-        this.takingOver = null;
-      });
+      // The next look tries again.
+      this.takeOver().catch(() => {});
       this.lookAgain(() => true);
     };
     const stops = [subscribeRealtime(realtime, { 'realtime:ready': look }), signals.onReturn(look), end];
@@ -86,7 +95,8 @@ export class FilesUnderWay {
     const known = this.find(message.messageId);
     if (!known || known.hasFailed) {
       const id = known?.id ?? crypto.randomUUID();
-      this.change({ ...message, id, pageId: this.pageId, state: 'sending' });
+      const channelName = this.services.channelName(message.chatId);
+      this.change({ ...message, id, channelName, pageId: this.pageId, state: 'sending' });
     }
     await this.writes;
   }
@@ -144,7 +154,7 @@ export class FilesUnderWay {
     for (const record of this.state.getState().records.filter(isMeant)) this.look(record).catch(() => {});
   }
 
-  // Those of earlier pages
+  // Those of pages that have ended
 
   private async stored(): Promise<FilesRecord[]> {
     const { journal } = await this.store.get_draft_journal();
@@ -154,31 +164,39 @@ export class FilesUnderWay {
   }
 
   private async takeOver(): Promise<void> {
+    // Another tab may be on the screen.
+    if (this.services.signals.isHidden()) return;
     for (const record of await this.stored()) {
       if (record.pageId === this.pageId) continue;
-      this.takeOverOne(record).catch((error) =>
-        console.warn('[composer] files of an earlier page may be lost', error),
-      );
+      const own = await this.takeOverOne(record);
+      if (!own) continue;
+      this.show(own);
+      if (own.state === 'left') this.lookAgain((one) => one === own);
+      // The next start tries again.
+      else this.returnCaption(own).catch(() => {});
     }
   }
 
-  /** Waits for the end of its page, which may be another tab, and of all that take it over before. */
-  private async takeOverOne({ id, pageId }: FilesRecord): Promise<void> {
+  /** Its page may be another tab, which still sends it. */
+  private async takeOverOne({ id, pageId }: FilesRecord): Promise<FilesRecord | undefined> {
     const { locks } = this.services;
     const take = async (): Promise<FilesRecord | undefined> => {
       const record = (await this.stored()).find((one) => one.id === id);
-      if (record?.pageId !== pageId) return record;
-      const state = record.state === 'lost' ? 'lost' : 'left';
-      const own = { ...record, pageId: this.pageId, state } as const;
+      if (record?.pageId !== pageId) return undefined;
+      const left = record.state === 'sending' ? await this.leave(record) : record;
+      const own = { ...left, pageId: this.pageId };
       await this.write(id, own);
       return own;
     };
-    const record = await (locks ? locks.request(lockOf(pageId), take) : take());
-    if (!record) return;
-    if (record.pageId !== this.pageId) return this.takeOverOne(record);
-    this.show(record);
-    if (record.state === 'lost') await this.returnCaption(record);
-    else this.lookAgain((one) => one === record);
+    if (!locks) return take();
+    return locks.request(lockOf(pageId), { ifAvailable: true }, async (lock) => (lock ? take() : undefined));
+  }
+
+  private async leave({ caption, ...record }: FilesRecord): Promise<FilesRecord> {
+    const { chatId, isProtected } = record;
+    if (!caption) return { ...record, state: 'left' };
+    const isDraft = await this.services.drafts.isDraft(chatId, caption.mutationId, isProtected);
+    return { ...record, state: 'left', caption: { ...caption, isDraft } };
   }
 
   private async look(record: FilesRecord, isCancelled = false): Promise<void> {
@@ -186,8 +204,11 @@ export class FilesUnderWay {
     const { chatId, messageId, isProtected } = record;
     const { protectedChats } = this.services;
     if (isProtected && (await protectedChats.unsentMessages(chatId)).includes(messageId)) {
-      if (record.hasFailed && this.find(messageId) === record)
-        void this.change({ ...record, hasFailed: false });
+      const { hasFailed, caption } = record;
+      if ((hasFailed || caption?.isDraft) && this.find(messageId) === record) {
+        const goingOut = caption && { ...caption, isDraft: false };
+        await this.change({ ...record, hasFailed: false, caption: goingOut });
+      }
       return this.endCaption(record);
     }
     if (isAmong(record, await this.messages(record))) return this.arrived(record);
@@ -224,7 +245,7 @@ export class FilesUnderWay {
   }
 
   private async returnCaption({ caption, ...record }: FilesRecord): Promise<void> {
-    if (!caption) return;
+    if (!caption || caption.isDraft) return;
     await this.services.drafts.returnCaption(record.chatId, caption.value);
     if (!this.state.getState().records.some(({ id }) => id === record.id)) return;
     await this.change(record);

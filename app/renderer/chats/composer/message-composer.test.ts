@@ -585,6 +585,25 @@ test('files that are still uploaded after a restart are last words, and their ca
   expect([later.text(SAFE), lostIn(later)]).toEqual(['дальше\n\nтри договора', ['а.pdf']]);
 });
 
+test('after a restart the user is told of files that failed while another chat was open', async () => {
+  const { calls, call } = held<string>();
+  const protectedChats = {
+    sendAttachments: call as unknown as ProtectedChats['sendAttachments'],
+    unsentMessages: async () => [],
+  };
+  const before = await open({ protectedChats });
+  const leave = before.composer(SAFE).show();
+  before.composer(SAFE).addFiles([picture('а.pdf')]);
+  void before.composer(SAFE).sendAttachments(true);
+  await pause();
+  leave();
+  calls[0]!.reject(new Error('NotReadableError'));
+  await pause();
+  const after = await open({ protectedChats, disk: before.kill() });
+  await pause();
+  expect(lostIn(after)).toEqual(['а.pdf']);
+});
+
 test.each([
   ['goes on by itself', true, ''],
   ['was changed since', false, 'другая подпись'],
@@ -600,6 +619,7 @@ test.each([
       unsentMessages: async () => ids,
     };
     const before = await open({ protectedChats });
+    before.composer(SAFE).show();
     before.write(SAFE, 'подпись');
     before.composer(SAFE).addFiles([picture('а.pdf')]);
     await before.composer(SAFE).sendAttachments(true);
@@ -611,13 +631,37 @@ test.each([
   },
 );
 
+test.each([PLAIN, SAFE])(
+  'the caption of lost files does not come back to whoever has sent it as a text: %s',
+  async (chat) => {
+    const { calls, call } = held<[]>();
+    const protectedChats: Partial<ProtectedChats> = {
+      sendAttachments: () => new Promise(() => {}),
+      unsentMessages: call,
+    };
+    const before = await open({ protectedChats });
+    before.write(chat, 'три договора');
+    before.composer(chat).addFiles([picture('а.pdf')]);
+    void before.composer(chat).sendAttachments(true);
+    await pause();
+    const after = await open({ disk: before.kill(), protectedChats, newestMessages: call });
+    await after.composer(chat).submit();
+    await pause();
+    for (const { resolve } of calls) resolve([]);
+    await pause();
+    expect(service.messages.map(({ text }) => text)).toEqual(['три договора']);
+    expect([lostIn(after), after.text(chat)]).toEqual([['а.pdf'], '']);
+  },
+);
+
 test('a voice note that waits for another one is a last word, too, and is not lost without a word', async () => {
   const { calls, call } = held<string>();
   const protectedChats = {
     sendAttachments: call as unknown as ProtectedChats['sendAttachments'],
     unsentMessages: async () => [],
   };
-  const before = await open({ protectedChats });
+  const locks = playLocks();
+  const before = await open({ locks, protectedChats });
   const note = { file: picture('голос.ogg'), duration: 1, waveform: [1] };
   for (let count = 0; count < 3; count += 1) before.composer(SAFE).sendVoiceNote(note);
   const allSent = vi.fn();
@@ -626,7 +670,7 @@ test('a voice note that waits for another one is a last word, too, and is not lo
   calls[0]!.resolve('');
   await pause();
   expect([calls.length, allSent.mock.calls.length]).toEqual([2, 0]);
-  const after = await open({ protectedChats, disk: before.kill() });
+  const after = await open({ locks, protectedChats, disk: before.kill() });
   await pause();
   const lost = ['голосовое сообщение', 'голосовое сообщение'];
   expect(lostIn(after)).toEqual(lost);
@@ -685,6 +729,9 @@ test.each([PLAIN, SAFE])(
     await pause();
     expect(others.flatMap(lostIn)).toEqual([]);
     first.kill();
+    for (const other of others) other.reconnect();
+    await pause();
+    expect(others.flatMap(lostIn)).toEqual(['второй.mkv']);
     const after = await open({ locks, protectedChats, disk });
     await pause();
     expect([...others, after].flatMap(lostIn)).toEqual(['второй.mkv']);
@@ -730,6 +777,22 @@ test('lost files of a chat that the account has left are told, too, and nothing 
   after.reconnect();
   await pause();
   expect(lostIn(after)).toEqual(['а.pdf']);
+});
+
+test('a text that is deleted while files go out brings back their caption only when they are cancelled, too', async () => {
+  const window = await open();
+  service.isReachable = false;
+  await window.say(PLAIN, 'завтра в семь');
+  window.write(PLAIN, 'вот карта');
+  window.composer(PLAIN).addFiles([picture('карта.png')]);
+  await window.composer(PLAIN).sendAttachments(true);
+  const { outbox } = window.writing;
+  void outbox.discard(PLAIN, outbox.itemsOf(PLAIN)[0]!.id);
+  await pause();
+  expect(window.text(PLAIN)).toBe('завтра в семь');
+  window.uploads[0]!.onCancelled();
+  await pause();
+  expect(window.text(PLAIN)).toBe('завтра в семь\n\nвот карта');
 });
 
 test('files of a plain chat are handed over at once, and the caption is kept until they are sent', async () => {

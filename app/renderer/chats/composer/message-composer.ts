@@ -58,7 +58,7 @@ export interface ComposerServices extends AttachmentServices, VoiceNoteServices,
   readonly protectedChats: AttachmentServices['protectedChats'] & EditServices['protectedChats'];
   readonly modes: ChatModes;
   readonly files: Pick<FilesUnderWay, 'begin' | 'failed' | 'end' | 'cancelled' | 'forgetLost'>;
-  readonly drafts: Pick<Drafts, 'store' | 'open' | 'follow' | 'show'>;
+  readonly drafts: Pick<Drafts, 'store' | 'open' | 'follow' | 'show' | 'returnCaption'>;
   readonly typing: Pick<TypingNotifier, 'activity' | 'stop'>;
   enqueue(item: OutboxItem): Promise<unknown>;
   cancelPending(chatId: string, messageId?: string): Promise<CancelOutcome>;
@@ -163,6 +163,7 @@ export class MessageComposer implements Composer, DraftFollower {
     if (predecessor) this.continueFrom(predecessor);
     const stopShowing = this.services.drafts.show(this.key);
     this.isShown = true;
+    this.noteSeenFailure();
     return () => {
       this.isShown = false;
       this.leftAt = caretOf();
@@ -172,6 +173,11 @@ export class MessageComposer implements Composer, DraftFollower {
       this.clearErrors();
       if (this.state.getState().composerFiles.length === 0) this.clearAttachmentError();
     };
+  }
+
+  private noteSeenFailure(): void {
+    const { attachmentError, attachmentsUnsent } = this.state.getState();
+    if (this.isShown && attachmentError && attachmentsUnsent) this.attachments.failureSeen();
   }
 
   private continueFrom(predecessor: MessageComposer): void {
@@ -214,10 +220,19 @@ export class MessageComposer implements Composer, DraftFollower {
   }
 
   keepReturned(value: DraftValue): boolean {
-    if (this.state.getState().composerFiles.length === 0) return false;
+    if (this.state.getState().composerFiles.length === 0) return this.replaceOutgoing(value);
     this.returned = this.returned ? withTextBelow(this.returned, value) : value;
     // A draft that is being sent must not change.
     if (!this.state.getState().sending) this.saveDraft(this.withReturned(this.caption));
+    return true;
+  }
+
+  /** What the device still stores of a message that is being sent is no place for another text. */
+  private replaceOutgoing(value: DraftValue): boolean {
+    const mutationId = this.services.drafts.store(this.key)?.entry(this.key).mutationId;
+    if (!mutationId || mutationId !== this.outgoingDraft || this.edit) return false;
+    this.state.setState(writtenOf(value));
+    this.saveDraft();
     return true;
   }
 
@@ -592,11 +607,12 @@ export class MessageComposer implements Composer, DraftFollower {
       const mode = await services.modes.cryptoMode(chatId);
       const store = await services.drafts.open(chatId);
       if (caption.mentions.length > 0 && mode !== 'legacy_plain') throw new Error(mentionsUnavailableText);
-      const { mutationId } = store.entry(chatId);
+      const { mutationId, local } = store.entry(chatId);
       const cancelled = () => {
-        if (this.outgoingDraft !== mutationId) return;
-        this.outgoingDraft = null;
+        if (this.outgoingDraft === mutationId) this.outgoingDraft = null;
         this.draftChanged();
+        // Something else may stand there by now.
+        if (local) services.drafts.returnCaption(chatId, local).catch(() => {});
       };
       const message = { files, sendAsFile, caption, reply, mode, store, cancelled, signal };
       await this.attachments.send({ ...message, partnerId: this.partnerId });
@@ -611,6 +627,7 @@ export class MessageComposer implements Composer, DraftFollower {
       // Closed or cancelled meanwhile: there is nothing to report.
       if (this.state.getState().composerFiles === files && !signal.aborted) {
         this.state.setState({ attachmentError: userErrorMessage(error), attachmentsUnsent: true });
+        this.noteSeenFailure();
       }
     } finally {
       this.state.setState({ sending: false });

@@ -14,7 +14,7 @@ import { TypingNotifier } from './typing-notifier';
 export interface WritingServices
   extends Omit<DraftsServices, 'api' | 'realtime'>,
     Pick<ComposerServices, 'uploads' | 'uploadPart' | 'messages' | 'refreshChat' | 'partnerOf'>,
-    Pick<FilesUnderWayServices, 'newestMessages'>,
+    Pick<FilesUnderWayServices, 'newestMessages' | 'channelName'>,
     Pick<OutboxServices, 'locks' | 'notePartner'> {
   readonly chatsApi: ChatsClient;
   readonly protectedChats: ProtectedChats;

@@ -9,9 +9,10 @@ export function LostFiles() {
   const chats = useStore(list.state, (state) => state.chats);
   const lost = records.filter(({ state }) => state === 'lost');
   if (lost.length === 0) return null;
-  const lines = lost.map(({ chatId, names }) => {
+  const lines = lost.map(({ chatId, channelName, names }) => {
     const title = chats.find(({ id }) => id === chatId)?.title;
-    return title ? `${names.join(', ')} (чат «${title}»)` : names.join(', ');
+    const place = title ? `чат «${title}»` : channelName;
+    return place ? `${names.join(', ')} (${place})` : names.join(', ');
   });
   // The service may have received those of a plain chat all the same.
   const isSure = lost.every(({ isProtected }) => isProtected);

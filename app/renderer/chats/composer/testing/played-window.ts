@@ -62,6 +62,8 @@ interface PlayedWindowOptions {
   /** Shared by the tabs of a browser. */
   locks?: Pick<LockManager, 'request'>;
   newestMessages?: WritingServices['newestMessages'];
+  /** The names of channels, by chat. */
+  channels?: Record<string, string>;
 }
 
 /** The writing side of one running application. */
@@ -156,6 +158,7 @@ export class PlayedWindow {
             : [],
         );
       },
+      channelName: (chatId) => options.channels?.[chatId],
       partnerOf: (chatId) => options.partners?.[chatId],
       notePartner: () => {},
       isTyping: () => this.isTyping,
