@@ -169,6 +169,24 @@ test('a message that waits for its reader to believe the sender counts as unread
   expect(list.find('a')?.unreadCount).toBe(0);
 });
 
+test('a channel loses the badge of what this device can never read, and its user learns that something is missing', async () => {
+  const { service, visible, conversations } = await play();
+  service.chats = [listed('channel', 'e2ee_required')];
+  const channel = { unreadCount: 2 };
+  Object.assign(service.services, { channels: { find: () => channel, refresh: async () => {} } });
+  service.history = [row(1)];
+  service.chatsApi.markChatAsRead.mockImplementation((async (_chatId: string, messageId?: string) => {
+    channel.unreadCount = messageId ? 1 : 0;
+  }) as never);
+  vi.useFakeTimers();
+  conversations.get('channel').show();
+  visible.set('channel');
+  await vi.advanceTimersByTimeAsync(5_000);
+  vi.useRealTimers();
+  expect(channel.unreadCount).toBe(0);
+  expect(conversations.get('channel').state.getState().actionError?.reason).toMatch(/Попросите прислать/);
+});
+
 test('events that come after a list which counts them already change nothing', async () => {
   const counted = { unreadCount: 3, lastMessageAt: timeOf(3), lastMessagePreview: 'text 3' };
   const { message, list } = await play({ ...listed('a', 'legacy_plain'), ...counted });

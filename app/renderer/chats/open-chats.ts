@@ -54,6 +54,7 @@ export interface ChatsSurroundings {
   readonly uploadPart: PartUploader;
   /** With its community's, if the chat is a channel. */
   channelName(chatId: string): string | undefined;
+  readonly channels: ConversationServices['channels'];
   /** Called when the plain history has been removed, so that other copies of it go, too. */
   plainHistoryPurged(): void;
 }
@@ -114,6 +115,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     messagesApi,
     protectedChats,
     list,
+    channels: surroundings.channels,
     legacyHistory,
     readByOthers,
     unsent: {

@@ -321,6 +321,20 @@ export class Communities implements AccountPart {
     this.reload();
   }
 
+  private communityOf(chatId: string): Community | undefined {
+    const { records } = this.state.getState();
+    return Object.values(records).find(({ channels }) => channels.some((one) => one.chatId === chatId));
+  }
+
+  channelOf(chatId: string): CommunityChannel | undefined {
+    return this.communityOf(chatId)?.channels.find((one) => one.chatId === chatId);
+  }
+
+  async refreshChannel(chatId: string): Promise<void> {
+    const community = this.communityOf(chatId);
+    if (community) await this.recordLoad(community.id).run();
+  }
+
   private chatChanged(chatId: string): void {
     const community = openCommunityOf(this.state.getState());
     const channel = community?.channels.find((one) => one.chatId === chatId);

@@ -126,14 +126,12 @@ function RunningRequest({ view, state }: { view: View; state: DeviceTrustState }
       <Disclosure summary="Подробнее">
         Закрытие окна не отменяет запрос. Он действует до ответа или истечения срока. Вернуться к нему можно в
         настройках безопасности.
-        {/* The device that has let this one in may be gone for good. */}
-        {state.outgoingRequest?.status === 'accepted' && (
-          <div>
-            <Button look="link" onClick={() => trust.dismissRequest()}>
-              Другой способ
-            </Button>
-          </div>
-        )}
+        {/* The device that is to let this one in may be gone for good. */}
+        <div>
+          <Button look="link" onClick={() => trust.dismissRequest()}>
+            Другой способ
+          </Button>
+        </div>
       </Disclosure>
     </>
   );

@@ -10,12 +10,14 @@ import { Notice } from '../ui/notice';
 import styles from './device-recovery-actions.module.css';
 import { ActionError, SecretField, StatusLine, useLastShown } from './dialog-parts';
 import { QrCode } from './qr-code';
-import { useBlockingDialog, useSecurity } from './security';
+import { useBlockingDialog, useSecurity, useTrust } from './security';
 
 const COMPLETION_MS = 1500;
 
 const LIST_CHANGED =
   'На другом устройстве уже создан новый список. Нажмите «Сформировать 10 кодов» ещё раз, только если хотите заменить его.';
+
+const NOT_CONNECTED = 'Сначала подключите это устройство: нажмите «Подключение устройства и восстановление».';
 
 export interface DeviceRecoveryActionsProps {
   transport: QrLoginTransport;
@@ -32,6 +34,7 @@ export function DeviceRecoveryActions({ transport, onConnected }: DeviceRecovery
   const [hasList, setHasList] = useState(false);
   const [busy, setBusy] = useState(false);
   const [message, setMessage] = useState('');
+  const needsTrust = useTrust((state) => state.needsTrust);
   useBlockingDialog(!!invitation || codesOpen);
 
   async function run(work: () => Promise<void>) {
@@ -44,7 +47,9 @@ export function DeviceRecoveryActions({ transport, onConnected }: DeviceRecovery
       setMessage(
         errorText(error) === 'EMERGENCY_SET_CHANGED'
           ? LIST_CHANGED
-          : 'Не удалось завершить действие. Проверьте сохранённый набор и подключение.',
+          : needsTrust
+            ? NOT_CONNECTED
+            : 'Не удалось завершить действие. Проверьте сохранённый набор и подключение.',
       );
     }
     setBusy(false);

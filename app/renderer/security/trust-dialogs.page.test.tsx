@@ -26,16 +26,33 @@ function show(content: ReactNode, shown: Partial<DeviceTrustState>, transport: o
   return trust;
 }
 
-it('a user whose approver is gone finds the way to the recovery set', async () => {
-  const outgoingRequest = { id: 'request', status: 'accepted' } as TransferRequest;
-  show(<ConnectDialog />, { connectOpen: true, connectMethod: 'codes', outgoingRequest });
-  await userEvent.click(screen.getByText('Подробнее'));
-  await userEvent.click(screen.getByRole('button', { name: 'Другой способ' }));
-  await userEvent.click(screen.getByText('Другой способ'));
-  await userEvent.click(screen.getByText('Использовать набор восстановления'));
-  await userEvent.type(screen.getByRole('textbox'), 'NADRI1-');
-  const restore = screen.getByRole<HTMLButtonElement>('button', { name: 'Восстановить по набору' });
-  expect(restore.disabled).toBe(false);
+it.each(['pending', 'accepted'] as const)(
+  'a user whose approver is gone finds the way from a request that is %s to the recovery set',
+  async (status) => {
+    const outgoingRequest = { id: 'request', status } as TransferRequest;
+    show(<ConnectDialog />, { connectOpen: true, connectMethod: 'codes', outgoingRequest });
+    await userEvent.click(screen.getByText('Подробнее'));
+    await userEvent.click(screen.getByRole('button', { name: 'Другой способ' }));
+    await userEvent.click(screen.getByText('Другой способ'));
+    await userEvent.click(screen.getByText('Использовать набор восстановления'));
+    await userEvent.type(screen.getByRole('textbox'), 'NADRI1-');
+    const restore = screen.getByRole<HTMLButtonElement>('button', { name: 'Восстановить по набору' });
+    expect(restore.disabled).toBe(false);
+  },
+);
+
+it('a device that is not connected yet does not blame the recovery set', async () => {
+  const transport = {
+    devices: async () => ({ devices: [], currentId: 'own' }),
+    emergencyCodes: async () => ({ codes: null }),
+    generateEmergencyCodes: () => Promise.reject(new Error('SECURITY_RECOVERY_REQUIRED')),
+  };
+  const settings = <SecuritySettings storageMessages={[]} onRecover={vi.fn()} onLogoutAll={vi.fn()} />;
+  show(settings, { needsTrust: true }, transport);
+  await userEvent.click(screen.getByRole('button', { name: '10 аварийных кодов' }));
+  await userEvent.type(await screen.findByRole('textbox'), 'NADRI1-');
+  await userEvent.click(screen.getByRole('button', { name: 'Сформировать 10 кодов' }));
+  expect(await screen.findByText(/^Сначала подключите это устройство/)).toBeTruthy();
 });
 
 it('after a reset elsewhere nothing connects a computer before its user gives up the chats', async () => {

@@ -138,6 +138,10 @@ export function openAccount(
     uploads: attachments.uploads,
     uploadPart: uploadPartThroughPlatform,
     channelName: (chatId) => communities.channelName(chatId),
+    channels: {
+      find: (chatId) => communities.channelOf(chatId),
+      refresh: (chatId) => communities.refreshChannel(chatId),
+    },
     plainHistoryPurged: () => attachments.forgetPlainHistory(),
   });
   const people = new People({ userId, realtime, list: chats.list.state });

@@ -83,6 +83,7 @@ export class ChatWindow {
       uploads: { enqueue: () => '', cancelAll: (chatId) => this.cancelledUploads.push(chatId) },
       uploadPart: async () => '',
       channelName: () => undefined,
+      channels: { find: () => undefined, refresh: async () => {} },
       plainHistoryPurged: () => {},
     });
     this.realtime.connect(accessToken);

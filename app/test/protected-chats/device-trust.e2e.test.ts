@@ -44,6 +44,7 @@ test('a second device gets the history by two codes, whichever of the two is kil
   await expect(trustOf(laptop).initialize()).rejects.toThrow('Trusted device approval required');
   const asked = await surviveDeaths(laptop, /transfer_create$|^POST/, () => trustOf(laptop).createTransfer());
   const code = await trustOf(laptop).fingerprint(asked.result);
+  expect((await trustOf(laptop).devices()).devices).toMatchObject([{ status: 'active' }]);
 
   const accept = async () => {
     const [request] = await trustOf(phone).pending();

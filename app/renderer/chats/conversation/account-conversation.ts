@@ -13,6 +13,10 @@ import { ProtectedHistory } from './protected-history';
 import { PINS_FAILED_TEXT, ShownConversation } from './shown-conversation';
 
 const DELIVERY_CHECK_MS = 1_500;
+const MISSED = {
+  title: 'Часть новых сообщений здесь не открыть',
+  reason: 'Они отправлены раньше, чем это устройство подключилось к чату. Попросите прислать их ещё раз.',
+};
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 
 /** One chat of the account, with what the user does to its messages. */
@@ -97,7 +101,7 @@ export class AccountConversation extends ShownConversation implements Conversati
   // Reading
 
   async markRead(): Promise<void> {
-    const { user, markRead, list } = this.services;
+    const { user, markRead, list, channels } = this.services;
     const { chatId, completeSince, history } = this;
     const { withheldSince } = history;
     const incoming = this.state.getState().messages.findLast(({ senderId, call, createdAt }) => {
@@ -105,14 +109,15 @@ export class AccountConversation extends ShownConversation implements Conversati
       if (withheldSince && (call || createdAt >= withheldSince)) return false;
       return call ? isMissedIncomingCall(callOf(call), user.id) : senderId !== user.id;
     });
-    const hasBadge = () => !!list.find(chatId)?.unreadCount;
+    const hasBadge = () => !!(list.find(chatId) ?? channels.find(chatId))?.unreadCount;
     const isRestUnknown = completeSince > 0 && hasBadge();
     // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
     if (incoming) await markRead(chatId, incoming.serverId ?? incoming.id, !!incoming.call, !!withheldSince);
     if (!isRestUnknown) return;
-    await list.refresh();
+    await (list.find(chatId) ? list.refresh() : channels.refresh(chatId));
     // What still counts as unread was never meant for this device.
     if (completeSince === this.completeSince && hasBadge()) {
+      if (this.state.getState().actionError !== MISSED) this.state.setState({ actionError: MISSED });
       await markRead(chatId, `complete since ${completeSince}`, true);
     }
   }

@@ -48,6 +48,11 @@ export interface ConversationServices {
     AccountChatList,
     'state' | 'find' | 'cryptoMode' | 'readCryptoMode' | 'setLocalHistory' | 'noteCall' | 'refresh'
   >;
+  /** The chats of communities, which are in no list. */
+  readonly channels: {
+    find(chatId: string): { readonly unreadCount: number } | undefined;
+    refresh(chatId: string): Promise<void>;
+  };
   readonly legacyHistory: { readonly purged: boolean };
   readonly readByOthers: Pick<ReadByOthers, 'get'>;
   readonly unsent: UnsentMessages;

@@ -155,6 +155,7 @@ export class PlayedService {
     messagesApi: this.messagesApi,
     protectedChats: this.protectedChats,
     list: this.list,
+    channels: { find: () => undefined, refresh: async () => {} },
     legacyHistory: { purged: false },
     readByOthers: this.readByOthers,
     unsent: {

@@ -67,9 +67,12 @@ export class Devices {
   ) {}
 
   async devices(): Promise<DeviceList> {
+    const { pending, restored } = await this.transferState();
+    const isWaiting = !!pending && !restored;
     const roster = await this.log.rosters.withCurrentRosters(async () => {
       const found = await this.log.rosters.ownRoster();
-      if (found.version !== 0) await this.log.rosters.checkRoster(found);
+      // While the history is on the way, the store judges no roster.
+      if (found.version !== 0 && !isWaiting) await this.log.rosters.checkRoster(found);
       return found;
     });
     return { ...roster, currentId: (await this.link.identity()).id };
