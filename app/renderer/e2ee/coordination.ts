@@ -45,8 +45,8 @@ export class CryptoCoordination {
   readonly sends: Queue = new Map();
   /** By account and chat: those in which the user has nobody's new keys to decide on. */
   readonly decidedChats = new Set<string>();
-  /** The accounts whose published keys were compared with those that this device has. */
-  readonly keysLookedAt = new Set<string>();
+  /** By account: how many published keys must not be given out, since some were found that this device doesn't have. */
+  readonly keysToCover = new Map<string, number>();
   /** By account and chat, where this device has asked to be let in again: the `upkeepMark` with which somebody was inside. */
   readonly lostPlaces = new Map<string, string | undefined>();
   /** By chat and event: when a member whose welcome is missing was let in. */

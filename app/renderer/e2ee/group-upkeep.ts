@@ -20,7 +20,7 @@ const WAITING_TEXTS = ['Группа ждёт', 'Одно из доверенн�
 /** After a long time away all groups may have changed. What else the account waits for shouldn't wait for all of them. */
 const MAX_ROUTINE_LOOKS = 20;
 /** Nor for all the channels of a new community. */
-const SETTING_UP_MS = 5_000;
+const SETTING_UP_MS = 20_000;
 
 interface ListedGroup {
   readonly chat: ListedChat;
@@ -59,18 +59,20 @@ export class GroupUpkeep {
   }
 
   /**
-   * Keeps the keys of all groups fresh. `pause` lets the user's own work go first. With many groups to look at for no
-   * special reason, some are left for the next call, and `isComplete` is false.
+   * Keeps the keys of all groups fresh. `pause` lets the user's own work go first, and `isAwaited` says whether the user waits
+   * for what comes next. With many groups to look at for no special reason, some are left for the next call, and `isComplete`
+   * is false.
    */
   async maintainGroups(
     pause: () => Promise<unknown> = async () => {},
+    isAwaited = () => false,
   ): Promise<{ waiting: MaintenanceNotice[]; isComplete: boolean }> {
     this.attachments.finishInterruptedUpload();
     const chats = await this.log.groups.recoveryChats();
     await this.forgetLeftGroups(chats);
     const orderly = await this.orderlyGroups(chats);
     const listed = await this.listedChats(chats, orderly);
-    await this.offerKeys(listed).catch(() => {});
+    await this.offerKeys(listed, orderly.ownDeviceIds.length > 1).catch(() => {});
     const waiting: MaintenanceNotice[] = [];
     try {
       await this.selfGroup.membership.maintainGroupMaterial(this.log.groups.selfChatId);
@@ -117,7 +119,7 @@ export class GroupUpkeep {
       }
     }
     orderly.save();
-    const isAllSetUp = await this.setUpNewChats(listed, orderly.newChats, pause);
+    const isAllSetUp = await this.setUpNewChats(listed, orderly.newChats, pause, isAwaited);
     return { waiting, isComplete: isComplete && isAllSetUp };
   }
 
@@ -132,9 +134,12 @@ export class GroupUpkeep {
   }
 
   /** Each takes a key of this device as soon as somebody lets it in, perhaps while it is away. */
-  private async offerKeys(listed: readonly ListedGroup[]): Promise<void> {
+  private async offerKeys(listed: readonly ListedGroup[], hasOtherDevices: boolean): Promise<void> {
     let outside = 0;
-    for (const { group } of listed) if (!group || !(await this.isInside(group))) outside++;
+    for (const { chat, group } of listed) {
+      const isFounder = !group && chat.turn === 'first' && !hasOtherDevices;
+      if (!isFounder && !(group && (await this.isInside(group)))) outside++;
+    }
     if (outside > 0) await this.log.keyPackages.ensureKeyPackage(outside);
   }
 
@@ -143,6 +148,7 @@ export class GroupUpkeep {
     listed: readonly ListedGroup[],
     newChats: NewChats,
     pause: () => Promise<unknown>,
+    isAwaited: () => boolean,
   ): Promise<boolean> {
     const waiting = newChats.waiting(listed.flatMap(({ chat, group }) => (group ? [] : chat)));
     if (!waiting.length) return true;
@@ -157,7 +163,7 @@ export class GroupUpkeep {
     for (const chat of now) {
       // Whoever is at it goes on with the next one.
       if (newChats.isLeftToOthers(chat)) continue;
-      if (tried > 0 && performance.now() - begin > SETTING_UP_MS) break;
+      if (tried > 0 && (isAwaited() || performance.now() - begin > SETTING_UP_MS)) break;
       await pause();
       tried++;
       try {

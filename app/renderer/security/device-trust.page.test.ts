@@ -38,7 +38,10 @@ function quietServices() {
     matchesQr: vi.fn(async () => false),
     withAccountSnapshot: (step: () => unknown) => step(),
     accountSigns: vi.fn(async (): Promise<string | undefined> => 'signs'),
-    maintainGroups: vi.fn(async () => ({ waiting: [], isComplete: true })),
+    maintainGroups: vi.fn(async (_pause?: unknown, _isAwaited = () => false) => ({
+      waiting: [],
+      isComplete: true,
+    })),
     joinAvailableWelcomes: vi.fn(async () => ({ joined: [], waiting: [] })),
     finishAccepted: vi.fn(async () => ({ confirmationCode: 'transfer code', waiting: [] })),
     flush: vi.fn(async () => ({})),
@@ -132,6 +135,19 @@ it('while nothing changes, a pass looks only whether something does, and every f
   await nextPass();
   await nextPass();
   expect(transport.pending).toHaveBeenCalledTimes(6);
+});
+
+it('shows soon that a new computer asks to be let in, also while much is done for groups', async () => {
+  const { transport } = services;
+  transport.maintainGroups.mockImplementation(async (_, isAwaited) => {
+    for (let chat = 0; chat < 20 && !isAwaited?.(); chat++) await new Promise((go) => setTimeout(go, 1_000));
+    return { waiting: [], isComplete: false };
+  });
+  await start();
+  transport.pending.mockResolvedValue([request({})]);
+  emit('crypto:device-transfer');
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(state()).toMatchObject({ incomingRequest: { id: 'request' } });
 });
 
 it('somebody who writes all the time has a long history backed up at intervals, and once more when they stop', async () => {

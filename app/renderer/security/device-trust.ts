@@ -172,7 +172,9 @@ export class DeviceTrust implements AccountPart {
     if (this.passRunning || run.isOver || !services.signals.isOnline()) return;
     this.passRunning = true;
     this.lastPassAt = performance.now();
-    const pass = new TrustPass(services, passTransport, this.state, run, () => actions === this.actions);
+    const isLatest = () => actions === this.actions;
+    const hasNews = () => news !== this.news;
+    const pass = new TrustPass(services, passTransport, this.state, run, isLatest, hasNews);
     try {
       await passTransport.withAccountSnapshot(() => pass.perform());
     } catch (error) {

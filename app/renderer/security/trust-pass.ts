@@ -95,6 +95,8 @@ export class TrustPass {
     private readonly run: TrustRun,
     /** False once the user has done something that the pass may not have seen. */
     private readonly isLatest: () => boolean,
+    /** Whether the next pass is to begin soon. */
+    private readonly hasNews = () => false,
   ) {}
 
   get isOver(): boolean {
@@ -333,7 +335,7 @@ export class TrustPass {
     if (this.isOver) return false;
     if (joined.length) services.historyChanged();
     const { historyRevision } = transport;
-    const groups = await transport.maintainGroups(this.quiet);
+    const groups = await transport.maintainGroups(this.quiet, () => accepted.length > 0 || this.hasNews());
     if (this.isOver) return false;
     // What came while the application was closed: no event tells the list of chats.
     if (transport.historyRevision !== historyRevision) services.historyChanged();

@@ -118,7 +118,7 @@ test('nobody begins the next channel while the owner lets one after another into
   owner.services.fetch = async (url, init) => {
     const answer = await fetch(url, init);
     if (init.method === 'POST' && url.endsWith('/welcomes')) {
-      vi.advanceTimersByTime(10_000);
+      vi.advanceTimersByTime(MINUTE);
       requests.push(...(await pass(manager)));
     }
     return answer;
@@ -143,6 +143,25 @@ test('who closes the computer after joining a community of many channels can wri
   expect(await guest.read(chatId)).toEqual(['Ты где?', 'я здесь']);
 });
 
+test('the keys for many new channels keep nobody from setting these up, or from writing meanwhile', async () => {
+  const newcomer = await world.register('Юрий');
+  await found(9, [newcomer]);
+  const isKey = (step: string) => step === 'POST /crypto/key-packages';
+  let published = 0;
+  const untilWriting = new Promise<number>((resolve) => {
+    newcomer.watch = (step) => {
+      // Whoever begins a chat waits for this.
+      if (isKey(step) && published++ === 0)
+        newcomer.transport.ensureKeyPackage().then(() => resolve(published));
+      return 'go on';
+    };
+  });
+  await trustOf(newcomer).maintainGroups();
+  expect(await untilWriting).toBeLessThan(published / 2);
+  // One may be due each day.
+  expect((await pass(owner)).filter(isKey).length).toBeLessThan(2);
+});
+
 test('several devices that may set up the channels take turns', async () => {
   const desktop = await world.register('Олег');
   const laptop = await world.addDevice(desktop);
@@ -152,6 +171,17 @@ test('several devices that may set up the channels take turns', async () => {
   for (let round = 0; round < 4; round++) claimed += claims(await pass(desktop, laptop, manager));
   expect(claimed).toBeLessThan(chatIds.length * 1.5);
   for (const chatId of chatIds) await guest.transport.send(chatId, 'есть кто?');
+});
+
+test('many channels that are set up keep the user waiting for nothing else', async () => {
+  await found(4);
+  let claimed = 0;
+  owner.watch = (step) => {
+    if (step.endsWith('/claim')) claimed++;
+    return 'go on';
+  };
+  const { isComplete } = await trustOf(owner).maintainGroups(undefined, () => true);
+  expect({ claimed, isComplete }).toEqual({ claimed: 1, isComplete: false });
 });
 
 test('a channel that can not be set up keeps no other one closed, and is tried less and less', async () => {

@@ -161,6 +161,9 @@ test('a first message can be read on a computer that has forgotten the keys that
     await boris.read(chatId);
   });
   await goOn(boris);
+  // They take as many keys as are in store.
+  for (let groups = 0; groups < 8; groups++) await world.createGroup([dmitri, boris]);
+  await goOn(boris);
   const { chatId } = await clara.transport.beginDirect(boris.userId, 'Здравствуйте');
   await goOn(boris, clara);
   await boris.transport.send(chatId, 'да');

@@ -26,8 +26,8 @@ export class KeyPackages {
   }
 
   /** Keeps enough of them on the service for groups that add this device while it is away; so many more are known to come. */
-  ensureKeyPackage(expected = 0): Promise<void> {
-    return this.inOrder(async () => {
+  async ensureKeyPackage(expected = 0): Promise<void> {
+    const left = await this.inOrder(async () => {
       const { pending } = await this.link.store.pending_key_package();
       if (pending) await this.publishKeyPackageUnlocked();
       const { count, freshCount = count } = await this.link.signedRequest(
@@ -36,29 +36,35 @@ export class KeyPackages {
       );
       const { refs, lastExpiry } = await this.link.store.key_package_refs();
       const newestAge = keyPackageLifetimeSeconds - (lastExpiry - Date.now() / 1000);
-      const isSetBack = await this.hasForgotten(refs, count);
+      const toCover = await this.keysToCover(refs, count);
       // One for each day since the last: several groups may invite somebody who is away for nearly a month.
       const daily = Math.min(Math.floor(newestAge / DAY_SECONDS), FRESH_KEY_PACKAGES);
       // Whoever is written to by many strangers needs more: without any left, they can't be answered until they return.
       const used = refs.length - count;
       const target = Math.max(FRESH_KEY_PACKAGES + expected, used > count ? 2 * used : 0);
-      const wanted = isSetBack ? FRESH_KEY_PACKAGES : target - freshCount;
       // Those of one busy day expire together: the daily ones are published even so.
-      const missing = Math.max(Math.min(wanted, MAX_KEY_PACKAGES - count), daily);
+      const missing = Math.max(Math.min(target + toCover - freshCount, MAX_KEY_PACKAGES - count), daily);
+      if (expected) return missing;
       for (let published = 0; published < missing; published++) await this.publishKeyPackageUnlocked();
+      return 0;
     });
+    // One by one: whoever begins a chat meanwhile waits for no more than one.
+    for (let published = 0; published < left; published++) await this.publishKeyPackage();
   }
 
   /**
    * A computer that was set back to an earlier state can't open what is made with the keys that it has published since. The
-   * newest ones are given out first. Looked at once after each start.
+   * newest ones are given out first: so there are always fresh ones on top of all that were there when it noticed. Looked at
+   * once after each start.
    */
-  private async hasForgotten(refs: readonly string[], count: number): Promise<boolean> {
-    const { keysLookedAt } = this.link.coordination;
-    if (keysLookedAt.has(this.link.userId)) return false;
+  private async keysToCover(refs: readonly string[], count: number): Promise<number> {
+    const { keysToCover } = this.link.coordination;
+    const known = keysToCover.get(this.link.userId);
+    if (known !== undefined) return known;
     const isForgotten = count > (await this.retained(refs)).length;
-    keysLookedAt.add(this.link.userId);
-    return isForgotten;
+    const toCover = isForgotten ? count : 0;
+    keysToCover.set(this.link.userId, toCover);
+    return toCover;
   }
 
   private async retained(refs: readonly string[]): Promise<string[]> {
