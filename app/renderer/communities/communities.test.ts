@@ -1,4 +1,5 @@
 import {
+  ApiError,
   type CommunitiesClient,
   type Community,
   type CommunityChannel,
@@ -228,6 +229,22 @@ it('restores the old order after a refusal, and shows the error only in that com
   await moved;
   expect(state().actionError).toBeNull();
   expect(openChannelOf(state())?.id).toBe('square');
+});
+
+it('moves a channel although another admin has just changed the order', async () => {
+  const sent: unknown[] = [];
+  service.api.reorderStructure = async (_, { channelGroups }) => {
+    sent.push(channelGroups[0]?.channelIds);
+    if (sent.length > 1) return { communityUpdatedAt: 'now' };
+    service.stored = [community('club', 'news', 'general', 'photos')];
+    throw new ApiError('Changed meanwhile', 409);
+  };
+  await swap();
+  expect(sent).toEqual([
+    ['photos', 'general'],
+    ['news', 'photos', 'general'],
+  ]);
+  expect(state().actionError).toBeNull();
 });
 
 it('takes a new order back when the service never answers', async () => {

@@ -1,12 +1,13 @@
-import type {
-  ChannelCreation,
-  CommunitiesClient,
-  Community,
-  CommunityChannel,
-  CommunityMember,
-  CommunityRole,
-  CommunitySummary,
-  RoleFields,
+import {
+  ApiError,
+  type ChannelCreation,
+  type CommunitiesClient,
+  type Community,
+  type CommunityChannel,
+  type CommunityMember,
+  type CommunityRole,
+  type CommunitySummary,
+  type RoleFields,
 } from '@nadri/api-client';
 import { createStore } from 'zustand/vanilla';
 import type { AccountPart } from '../core/account-part';
@@ -459,6 +460,7 @@ export class Communities implements AccountPart {
   private async reorder(
     communityId: string,
     rearrange: (community: Community) => Community | null,
+    isRepeated = false,
   ): Promise<void> {
     const { records, structureBusy } = this.state.getState();
     const before = records[communityId];
@@ -467,6 +469,7 @@ export class Communities implements AccountPart {
     this.changed(communityId);
     this.state.setState({ structureBusy: true, actionError: null });
     this.setRecord(after);
+    let isOutdated = false;
     try {
       const response = await this.api.reorderStructure(communityId, {
         expectedCommunityUpdatedAt: before.updatedAt,
@@ -476,11 +479,14 @@ export class Communities implements AccountPart {
       if (updatedAt) this.setRecord({ ...after, updatedAt });
     } catch (error) {
       this.setRecord(before);
-      this.fail(communityId, 'Не удалось изменить порядок каналов', error);
+      isOutdated = !isRepeated && error instanceof ApiError && error.status === 409;
+      if (!isOutdated) this.fail(communityId, 'Не удалось изменить порядок каналов', error);
     }
     this.changed(communityId);
     this.state.setState({ structureBusy: false });
     await this.recordLoad(communityId).run();
+    // Another admin was faster. The place is next to a channel, wherever that is now.
+    if (isOutdated) await this.reorder(communityId, rearrange, true);
   }
 
   async togglePin({ communityId, id }: CommunityChannel): Promise<void> {

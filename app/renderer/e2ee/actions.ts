@@ -5,6 +5,7 @@ import type { OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
 import { fetchAttachmentBlob } from '../content/fetch-attachment-blob';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
+import { UserError } from '../core/user-error';
 import type { Attachments } from './attachments';
 import type { DeviceLink } from './device-link';
 import type { Enrollment } from './groups/enrollment';
@@ -75,8 +76,8 @@ export class Actions {
 
     const target = await this.log.delivery.storedMessage(chatId, targetMessageId);
     // Everybody would ignore the new text, and its author would lose it.
-    const isGone = kind === 'edit' && target?.deletedAt;
-    if (!target?.senderUserId || isGone) throw new Error(unavailableText);
+    if (kind === 'edit' && target?.deletedAt) throw new UserError('Сообщение уже удалено.');
+    if (!target?.senderUserId) throw new UserError(unavailableText);
     await this.log.membership.routineUpdate(chatId);
     const isForeign = target.senderUserId !== this.link.userId;
     const payload: ApplicationPayload = {
@@ -118,7 +119,7 @@ export class Actions {
     const source = (await this.histories.history(sourceChatId)).find(
       (message) => message.messageId === messageId,
     );
-    if (!source || source.deletedAt) throw new Error(unavailableText);
+    if (!source || source.deletedAt) throw new UserError(unavailableText);
     const snapshot = underWay?.forward?.snapshot;
     if (underWay && snapshot?.sourceChatId === sourceChatId && snapshot.sourceMessageId === messageId) {
       return underWay.messageId;

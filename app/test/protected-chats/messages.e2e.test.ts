@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { fetchAttachmentBlob } from '../../renderer/content/fetch-attachment-blob';
 import { registerEncryptedAttachment } from '../../renderer/content/register-encrypted-attachment';
+import { userErrorMessage } from '../../renderer/core/user-error-message';
 import type { ReadableMessage } from '../../renderer/e2ee/history';
 import type { Installation } from './installation';
 import { World } from './world';
@@ -62,8 +63,9 @@ test('an edit of a message that somebody has just deleted fails, so that its tex
   await boris.read(chatId);
   await boris.transport.action(chatId, 'delete', messageId);
   const changed = { textSource: 'план на две страницы', contentFormat: 'plain' };
-  const edit = anna.transport.action(chatId, 'edit', messageId, changed);
-  await expect(edit).rejects.toThrow('Сообщение недоступно.');
+  const error = await anna.transport.action(chatId, 'edit', messageId, changed).catch((reason) => reason);
+  // Trying again would never help.
+  expect(userErrorMessage(error)).toBe('Сообщение уже удалено.');
 });
 
 test('a picture arrives as it was sent, and is encrypted again when it is forwarded', async () => {

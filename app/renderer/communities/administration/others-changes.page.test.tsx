@@ -15,6 +15,7 @@ import { ChannelDialog, NewChannelDialog } from './channel-dialogs';
 import { CommunityDialogs } from './community-dialogs';
 import { PermissionOverridesEditor } from './permission-overrides-editor';
 import { RolesPanel } from './roles-panel';
+import { SettingsDialog } from './settings-dialog';
 
 const everyone = {
   id: 'all',
@@ -267,6 +268,19 @@ it('gives a role no right back that another admin has taken away', async () => {
     'updateRole',
     expect.objectContaining({ permissions: ['SPEAK', 'SHARE_SCREEN'] }),
   );
+});
+
+it('renames a community without taking back the description that another admin has just written', async () => {
+  Element.prototype.scrollIntoView = () => {};
+  const community = { ...club, description: null, currentMember: { effectivePermissions: [] } };
+  render(
+    inPage(
+      <SettingsDialog community={community as never} dialog={{ kind: 'settings' }} onClose={() => {}} />,
+    ),
+  );
+  fireEvent.change(await screen.findByLabelText('Название'), { target: { value: 'Кружок' } });
+  await act(async () => fireEvent.click(screen.getByText('Сохранить')));
+  expect(sent).toHaveBeenCalledWith('updateCommunity', { name: 'Кружок' });
 });
 
 it('renames a channel without moving it out of the closed category that it has come to', async () => {

@@ -91,8 +91,12 @@ function Overview({ community, onClose }: { community: Community; onClose: () =>
     const name = fields.name.trim();
     if (!name) return;
     const description = fields.description.trim() || null;
-    if (await saving.run(change(() => api.updateCommunity(communityId, { name, description }))))
-      saved(fields);
+    // Another admin may be changing the rest.
+    const changes = {
+      ...(name !== community.name && { name }),
+      ...(description !== (community.description ?? null) && { description }),
+    };
+    if (await saving.run(change(() => api.updateCommunity(communityId, changes)))) saved(fields);
   };
   return (
     <>
