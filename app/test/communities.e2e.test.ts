@@ -70,6 +70,10 @@ it('gives rights with a role at once, and leads out of what is deleted or closed
   await boris.getByRole('heading', { name: 'станки' }).waitFor();
   const field = boris.getByLabel('Новое сообщение');
   await waitUntil('he can write', () => field.evaluate((element) => element.matches(':focus')));
+  // With the keyboard he may go on in the list.
+  await channel(boris, 'станки').press('Enter');
+  await boris.waitForTimeout(200);
+  expect(await channel(boris, 'станки').evaluate((element) => element.matches(':focus'))).toBe(true);
   expect(await boris.getByRole('button', { name: 'Создать канал' }).count()).toBe(0);
 
   await anna.getByRole('button', { name: 'Участники сообщества' }).click();

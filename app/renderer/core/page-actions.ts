@@ -31,6 +31,8 @@ export interface PageActions {
   /** With `accept` the user has seen already where the invitation leads, and goes there at once. */
   openInvite(token: string, accept?: boolean): void;
   openChannel(communityId: string, channelId?: string): void;
+  /** Like `openChannel`, but leaves the focus where it is. */
+  showChannel(communityId: string, channelId: string): void;
   openSettings(section?: SettingsSectionId): void;
   /** Shows how a new computer gets access to protected chats. */
   confirmDevice(): void;

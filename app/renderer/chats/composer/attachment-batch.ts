@@ -12,7 +12,7 @@ import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { ComposedText } from './composed-text';
 import type { ComposerState } from './composer';
 import type { DraftStore } from './draft-store';
-import type { FilesUnderWay } from './files-under-way';
+import type { FilesMessage, FilesUnderWay } from './files-under-way';
 
 interface FileToSend {
   file: File;
@@ -71,6 +71,8 @@ export interface AttachmentMessage {
   readonly reply: ComposerState['reply'];
   readonly mode: ChatCryptoMode;
   readonly store: DraftStore;
+  /** The one that is its caption. */
+  readonly draft: FilesMessage['caption'];
   /** For whom alone it is, in a chat of two. */
   readonly partnerId: string | undefined;
   /** Called when the upload was cancelled: its caption may be a draft again. */
@@ -140,12 +142,11 @@ export class AttachmentSender {
   }
 
   private async handOver(
-    { caption, reply, store, cancelled }: AttachmentMessage,
+    { caption, reply, store, draft, cancelled }: AttachmentMessage,
     files: FileToSend[],
   ): Promise<void> {
     const { chatId, services } = this;
-    const { local, mutationId } = store.entry(chatId);
-    const preparing = local ? store.prepareSend(chatId, mutationId).catch(() => undefined) : undefined;
+    const preparing = draft && store.prepareSend(chatId, draft.mutationId).catch(() => undefined);
     const jobId = services.uploads.enqueue({
       chatId,
       senderId: services.userId,
@@ -157,7 +158,7 @@ export class AttachmentSender {
       files,
       prepareDraft: async () => {
         const version = await preparing;
-        if (local && !version) await store.releaseToOutbox(chatId, mutationId);
+        if (draft && !version) await store.releaseToOutbox(chatId, draft.mutationId);
         return version;
       },
       onCancelled: () => {
@@ -165,7 +166,7 @@ export class AttachmentSender {
         cancelled();
       },
       onSent: () => services.files.end(messageId),
-      onDraftSent: (version) => void store.releaseToOutbox(chatId, mutationId, version),
+      onDraftSent: (version) => void store.releaseToOutbox(chatId, version.mutationId, version),
     });
     const messageId = clientMessageIdOf(jobId);
     await services.files.begin({
@@ -173,12 +174,12 @@ export class AttachmentSender {
       messageId,
       names: namesOf(files),
       isProtected: false,
-      caption: local ? { mutationId, value: local } : undefined,
+      caption: draft,
     });
   }
 
   private async sendProtected(message: AttachmentMessage, items: FileToSend[]): Promise<void> {
-    const { caption, reply, store, files, sendAsFile, partnerId } = message;
+    const { caption, reply, store, draft, files, sendAsFile, partnerId } = message;
     const { chatId, services } = this;
     if (!this.batch || !isSameBatch(this.batch, message)) {
       if (await this.giveUp()) throw new Error(alreadySentText);
@@ -187,23 +188,22 @@ export class AttachmentSender {
     const { messageId } = this.batch;
     const endActivity = beginCryptoActivity(services.userId);
     try {
-      const { local, mutationId, conflict } = store.entry(chatId);
-      if (conflict) throw new Error(draftConflictText);
+      if (store.entry(chatId).conflict) throw new Error(draftConflictText);
       await services.files.begin({
         chatId,
         messageId,
         names: namesOf(items),
         isProtected: true,
-        caption: local ? { mutationId, value: local } : undefined,
+        caption: draft,
       });
       // Without a version the message can't end the draft, so it is ended below.
-      const draftVersion = local
-        ? store.prepareSend(chatId, mutationId).catch(() => undefined)
+      const draftVersion = draft
+        ? store.prepareSend(chatId, draft.mutationId).catch(() => undefined)
         : Promise.resolve(undefined);
       const messageData = { linkPreviewDisabled: caption.linkPreviewDisabled, ...(reply && { reply }) };
       const details = { contentFormat: 'markdown', messageId, draftVersion, messageData, partnerId } as const;
       await services.protectedChats.sendAttachments(chatId, caption.text, items, details, message.signal);
-      if (local) await store.releaseToOutbox(chatId, mutationId, await draftVersion);
+      if (draft) await store.releaseToOutbox(chatId, draft.mutationId, await draftVersion);
       services.files.end(messageId);
       this.batch = null;
     } finally {

@@ -795,6 +795,24 @@ test('a text that is deleted while files go out brings back their caption only w
   expect(window.text(PLAIN)).toBe('завтра в семь\n\nвот карта');
 });
 
+test('files without a caption neither bring back nor take away that of others under way', async () => {
+  const window = await open();
+  const composer = window.composer(PLAIN);
+  window.write(PLAIN, 'вот карта');
+  for (const name of ['карта.png', 'кот.png', 'дом.png']) {
+    composer.addFiles([picture(name)]);
+    await composer.sendAttachments(true);
+  }
+  const [map, cat, house] = window.uploads;
+  cat!.onCancelled();
+  await pause();
+  expect(window.text(PLAIN)).toBe('');
+  map!.onCancelled();
+  void house!.prepareDraft().then((version) => version && house!.onDraftSent(version));
+  await pause();
+  expect(window.text(PLAIN)).toBe('вот карта');
+});
+
 test('files of a plain chat are handed over at once, and the caption is kept until they are sent', async () => {
   const window = await open();
   const composer = window.composer(PLAIN);
@@ -1102,6 +1120,22 @@ test('a first message takes the unsent text along into the new chat with the per
   expect(composer.state.getState()).toMatchObject({ openedChatId: SAFE, text: '' });
   expect([window.text(SAFE), service.draft(SAFE).value?.text]).toEqual(['как де', 'как де']);
   expect(service.messages).toMatchObject([{ chatId: SAFE, text: 'привет' }]);
+});
+
+test('what was begun for somebody stays for them when files are added to it or put away', async () => {
+  const partners = { [SAFE]: 'clara' };
+  const sendAttachments = vi.fn(async (..._: Parameters<ProtectedChats['sendAttachments']>) => '');
+  const window = await open({ partners, protectedChats: { sendAttachments } });
+  const composer = window.composer(SAFE);
+  window.write(SAFE, 'Клара, это тайна');
+  partners[SAFE] = 'eva';
+  composer.addFiles([picture('а.png')]);
+  composer.closeAttachments();
+  composer.addFiles([picture('а.png')]);
+  void composer.sendAttachments(true);
+  await pause();
+  const [chatId, caption, , details] = sendAttachments.mock.lastCall!;
+  expect([chatId, caption, details]).toMatchObject([SAFE, 'Клара, это тайна', { partnerId: 'clara' }]);
 });
 
 test('what is being written when a first message opens its chat goes on there', async () => {

@@ -549,6 +549,8 @@ export class MessageComposer implements Composer, DraftFollower {
     const { composerFiles, sending } = this.state.getState();
     if (composerFiles.length === 0 || sending) return;
     const caption = this.caption;
+    // Nothing is begun anew: it stays for the same person.
+    this.state.setState({ text: caption.text });
     this.clearAttachments();
     this.showReturned(caption);
     void this.giveUpAttachments(caption);
@@ -608,13 +610,16 @@ export class MessageComposer implements Composer, DraftFollower {
       const store = await services.drafts.open(chatId);
       if (caption.mentions.length > 0 && mode !== 'legacy_plain') throw new Error(mentionsUnavailableText);
       const { mutationId, local } = store.entry(chatId);
+      // Other files may still be going out with it.
+      const draft = local && mutationId !== this.outgoingDraft ? { mutationId, value: local } : undefined;
       const cancelled = () => {
+        if (!draft) return;
         if (this.outgoingDraft === mutationId) this.outgoingDraft = null;
         this.draftChanged();
         // Something else may stand there by now.
-        if (local) services.drafts.returnCaption(chatId, local).catch(() => {});
+        services.drafts.returnCaption(chatId, draft.value).catch(() => {});
       };
-      const message = { files, sendAsFile, caption, reply, mode, store, cancelled, signal };
+      const message = { files, sendAsFile, caption, reply, mode, store, draft, cancelled, signal };
       await this.attachments.send({ ...message, partnerId: this.partnerId });
       this.outgoingDraft = mutationId;
       // The files would be nowhere for a moment if the dialog closed before.
@@ -697,6 +702,7 @@ export class MessageComposer implements Composer, DraftFollower {
   }
 }
 
-const isEmpty = ({ text, composerFiles }: ComposerState): boolean => !text && composerFiles.length === 0;
+const isEmpty = ({ text, attachmentCaption, composerFiles }: ComposerState): boolean =>
+  !text && !attachmentCaption && composerFiles.length === 0;
 
 const contentOf = (written: Written): string => canonicalJson(written);

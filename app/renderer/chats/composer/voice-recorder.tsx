@@ -1,5 +1,5 @@
 import { Mic, SendHorizontal, Square, X } from 'lucide-react';
-import { type Ref, useEffect, useMemo, useRef } from 'react';
+import { type KeyboardEvent, type Ref, useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { VoiceMessagePlayer } from '../../attachments/audio/voice-message-player';
 import { useFileObjectUrl } from '../../attachments/blobs/use-file-object-url';
@@ -121,6 +121,7 @@ export function VoiceRecorder({ composer, recorder, hidden, disabled, collapsed 
   return (
     <Button
       ref={next}
+      onKeyDown={ignoreHeld}
       look="icon"
       className={styles.start}
       data-collapsed={collapsed || undefined}
@@ -155,6 +156,11 @@ function Preview({ note: { file, duration, waveform } }: { note: VoiceNote }) {
   );
 }
 
+/** The focus goes from button to button: an Enter held down would record, send and record again. */
+function ignoreHeld(event: KeyboardEvent): void {
+  if (event.repeat && event.key === 'Enter') event.preventDefault();
+}
+
 interface ControlsProps {
   onCancel?: (() => void) | undefined;
   onStop?: (() => void) | undefined;
@@ -172,6 +178,7 @@ function Controls({ onCancel, onStop, onSend, sending, stopRef, sendRef }: Contr
       </Button>
       <Button
         ref={stopRef}
+        onKeyDown={ignoreHeld}
         look="icon"
         aria-label="Остановить запись"
         title="Стоп"
@@ -182,6 +189,7 @@ function Controls({ onCancel, onStop, onSend, sending, stopRef, sendRef }: Contr
       </Button>
       <Button
         ref={sendRef}
+        onKeyDown={ignoreHeld}
         look="primary"
         className={styles.send}
         aria-label="Отправить голосовое сообщение"

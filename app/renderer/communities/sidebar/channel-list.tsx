@@ -47,7 +47,7 @@ function firstRows(groups: readonly ChannelGroup[]): ChannelGroup[] {
 /** The open community's channels in their sections. */
 export function ChannelList({ community, query }: { community: Community; query: string }) {
   const openDialog = useOpenDialog();
-  const { openChannel, joinVoice } = usePageActions();
+  const { showChannel, joinVoice } = usePageActions();
   const voicePlace = useVoiceControls();
   const { id: communityId } = community;
   const pinnedIds = useCommunitiesState((state) => state.pinnedChannelIds[communityId]) ?? NOTHING;
@@ -83,9 +83,9 @@ export function ChannelList({ community, query }: { community: Community; query:
   const open = useCallback(
     (channel: CommunityChannel) => {
       if (channel.type === 'voice' && isPhoneLayout()) openDialog({ kind: 'voice-channel', channel });
-      else openChannel(channel.communityId, channel.id);
+      else showChannel(channel.communityId, channel.id);
     },
-    [openDialog, openChannel],
+    [openDialog, showChannel],
   );
   const join = useCallback(
     (channel: CommunityChannel) => {

@@ -119,7 +119,7 @@ export class BrowserHistory implements AccountPart {
     if (place.kind === 'chat') navigation.showChat(place.chatId);
     else if (place.kind === 'person') navigation.openPerson(place.person);
     else if (place.kind === 'root') navigation.showList(place.workspace);
-    else navigation.openChannel(place.communityId, place.channelId);
+    else navigation.showChannel(place.communityId, place.channelId);
   }
 
   /** The user went back or forward, or the browser has reached an entry that was chosen here. */

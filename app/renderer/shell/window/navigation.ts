@@ -218,12 +218,20 @@ export class Navigation implements AccountPart {
 
   readonly focusTextField = (): void => this.change({ writing: {} });
 
-  readonly openChannel = (communityId: string, channelId?: string): void => {
+  readonly openChannel = (communityId: string, channelId?: string): void =>
+    this.showChannel(communityId, channelId, { writing: {} });
+
+  /** For the list of channels, where the user may go on as in that of chats. */
+  readonly showChannel = (
+    communityId: string,
+    channelId?: string,
+    change: Partial<NavigationState> = {},
+  ): void => {
     this.move({
+      ...change,
       activeWorkspace: 'community',
       compactPane: channelId ? 'chat' : 'list',
       requestedChannel: { communityId, channelId: channelId ?? null },
-      writing: {},
       sidebarSearchOpen: false,
       openDialogs: this.lastingDialogs,
     });

@@ -83,6 +83,7 @@ export function Workspace({ account, ...props }: WorkspaceProps) {
       openProfile: navigation.openProfile,
       openInvite: invitation.open,
       openChannel: navigation.openChannel,
+      showChannel: navigation.showChannel,
       openSettings: navigation.openSettings,
       confirmDevice: security.trust.open,
       openMeeting: (link) => navigation.openDialog({ kind: 'meeting', link }),
