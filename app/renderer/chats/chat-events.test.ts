@@ -187,6 +187,29 @@ test('a channel loses the badge of what this device can never read, and its user
   expect(conversations.get('channel').state.getState().actionError?.reason).toMatch(/Попросите прислать/);
 });
 
+test('a missed call that comes later than the messages is read without a word about missing messages', async () => {
+  const chat = { ...listed('a', 'e2ee_required'), type: 'direct' as const, unreadCount: 1 };
+  const { service, list, visible, conversations } = await play(chat);
+  const call = { id: 'm2', chatId: 'a', callerId: 'other', calleeId: userId, status: 'missed' };
+  const times = { startedAt: timeOf(2), endedAt: timeOf(2) };
+  const messages = [record(2, { eventType: 'call', call: { ...call, ...times } })];
+  service.messagesApi.getCalls.mockImplementation((async () => {
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    return { messages, hasMore: false, nextCursor: null };
+  }) as never);
+  service.chatsApi.markChatAsRead.mockImplementation(async () => {
+    service.chats = [{ ...chat, unreadCount: 0 }];
+    return {};
+  });
+  vi.useFakeTimers();
+  conversations.get('a').show();
+  visible.set('a');
+  await vi.advanceTimersByTimeAsync(5_000);
+  vi.useRealTimers();
+  expect(list.find('a')?.unreadCount).toBe(0);
+  expect(conversations.get('a').state.getState().actionError).toBeNull();
+});
+
 test('events that come after a list which counts them already change nothing', async () => {
   const counted = { unreadCount: 3, lastMessageAt: timeOf(3), lastMessagePreview: 'text 3' };
   const { message, list } = await play({ ...listed('a', 'legacy_plain'), ...counted });

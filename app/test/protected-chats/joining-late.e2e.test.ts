@@ -57,6 +57,25 @@ test('whoever comes later can open a chat that the other one had begun in vain',
   expect(await anna.read(chatId)).toEqual(['я здесь']);
 });
 
+test('several who are invited without keys keep a message waiting no longer than one', async () => {
+  const chatId = await world.createGroup([anna, boris]);
+  for (const name of ['Галя', 'Егор', 'Женя']) {
+    const away = world.install(await TestClient.register(world.service.origin, name));
+    await away.transport.registerFirstDevice();
+    await anna.client.post(`/chats/${chatId}/participants`, { participantUserId: away.userId });
+  }
+  const looks: number[] = [];
+  anna.watch = (step) => {
+    if (step.endsWith('/consume')) looks.push(0);
+    if (looks.length && step.endsWith('/events')) looks[looks.length - 1]!++;
+    return 'go on';
+  };
+  await anna.transport.send(chatId, 'кто здесь?');
+  anna.watch = () => 'go on';
+  expect(looks).toHaveLength(3);
+  expect(looks[1]).toBeLessThan(5);
+});
+
 test('a device whose keys have run out since it was let in finds everything', async () => {
   const dima = world.install(await TestClient.register(world.service.origin, 'Дима'));
   await dima.transport.registerFirstDevice();

@@ -1,6 +1,8 @@
 import { TestClient } from '@nadri/local-service/testing/client';
+import { DEFERRED_HISTORY_POLICY } from '@nadri/shared/e2ee/group-membership-policy';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Installation } from './installation';
+import { interrupt } from './interrupt';
 import { trustOf } from './trusted-devices';
 import { World } from './world';
 
@@ -14,19 +16,21 @@ let others: Installation[];
 
 beforeAll(async () => {
   world = await World.start();
-  const join = async () => {
-    const device = world.install(await TestClient.register(world.service.origin, 'Участник'));
-    await device.transport.registerFirstDevice();
-    await trustOf(device).ensureRecoveryKey();
-    await device.transport.publishKeyPackage();
-    return device;
-  };
   [founder, ...others] = (await Promise.all(Array.from({ length: PEOPLE }, join))) as [Installation];
 });
 afterAll(async () => {
   vi.useRealTimers();
   await world.close();
 });
+
+/** With one key. */
+async function join(): Promise<Installation> {
+  const device = world.install(await TestClient.register(world.service.origin, 'Участник'));
+  await device.transport.registerFirstDevice();
+  await trustOf(device).ensureRecoveryKey();
+  await device.transport.publishKeyPackage();
+  return device;
+}
 
 /** Returns the chat, and whether all can write there now. */
 async function openChannel(members: readonly Installation[]): Promise<{ chatId: string; isReady: boolean }> {
@@ -39,9 +43,27 @@ async function openChannel(members: readonly Installation[]): Promise<{ chatId: 
 }
 
 test('who sets up several large channels at once can write in each, though the others are away', async () => {
-  // Everybody has one key.
   const channels = await Promise.all([others, others].map(openChannel));
   expect(channels.map(({ isReady }) => isReady)).toEqual([true, true]);
+});
+
+test('a new channel opens though another group takes the last key of somebody who is away meanwhile', async () => {
+  const [away, guest, stranger] = [await join(), await join(), await join()];
+  interrupt(founder, /^after POST .*membership-policy$/, () => world.createGroup([stranger, away]));
+  expect((await openChannel([away, guest])).isReady).toBe(true);
+});
+
+test('a new channel opens though the service keeps copies only for those who are known to be away', async () => {
+  const members = await Promise.all([join(), join()]);
+  const { fetch } = founder.services;
+  founder.services.fetch = async (url, init) => {
+    const isRefused =
+      url.endsWith('/membership-policy') && String(init.body).includes(DEFERRED_HISTORY_POLICY);
+    return isRefused ? Response.json({ message: 'Group state changed' }, { status: 409 }) : fetch(url, init);
+  };
+  const { isReady } = await openChannel(members);
+  founder.services.fetch = fetch;
+  expect(isReady).toBe(true);
 });
 
 test.each(['before', 'while'])(

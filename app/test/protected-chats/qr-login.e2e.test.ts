@@ -113,3 +113,13 @@ test('a scanned code whose request never reached the service stands in the way o
   const request = await trustOf(computer).createTransfer();
   expect(await trustOf(phone).matchesQr(request)).toBe(false);
 });
+
+test('who has asked by codes in vain can have the code on the screen scanned', async () => {
+  const computer = await signIn(world, phone);
+  await trustOf(computer).createTransfer();
+  await trustOf(phone).cancelQrInvitation();
+  const { invitation } = await trustOf(phone).createQrInvitation();
+  const request = await trustOf(computer).createTransfer(JSON.stringify(invitation));
+  while (!(await qrLoginOf(phone).advanceLogin())) await qrLoginOf(computer).loginHistoryReady(request.id);
+  expect(await computer.read(chatId)).toEqual(['привет']);
+});

@@ -104,17 +104,22 @@ export class AccountConversation extends ShownConversation implements Conversati
     const { user, markRead, list, channels } = this.services;
     const { chatId, completeSince, history } = this;
     const { withheldSince } = history;
-    const incoming = this.state.getState().messages.findLast(({ senderId, call, createdAt }) => {
-      // A receipt is also for all that came before.
-      if (withheldSince && (call || createdAt >= withheldSince)) return false;
-      return call ? isMissedIncomingCall(callOf(call), user.id) : senderId !== user.id;
-    });
+    const newestIncoming = () =>
+      this.state.getState().messages.findLast(({ senderId, call, createdAt }) => {
+        // A receipt is also for all that came before.
+        if (withheldSince && (call || createdAt >= withheldSince)) return false;
+        return call ? isMissedIncomingCall(callOf(call), user.id) : senderId !== user.id;
+      });
+    const incoming = newestIncoming();
     const hasBadge = () => !!(list.find(chatId) ?? channels.find(chatId))?.unreadCount;
     const isRestUnknown = completeSince > 0 && hasBadge();
     // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
     if (incoming) await markRead(chatId, incoming.serverId ?? incoming.id, !!incoming.call, !!withheldSince);
     if (!isRestUnknown) return;
     await (list.find(chatId) ? list.refresh() : channels.refresh(chatId));
+    // A missed call counts as unread, too, and comes later than the messages.
+    const areCallsKnown = await this.readCalls();
+    if (!areCallsKnown || newestIncoming()?.id !== incoming?.id) return;
     // What still counts as unread was never meant for this device.
     if (completeSince === this.completeSince && hasBadge()) {
       if (this.state.getState().actionError !== MISSED) this.state.setState({ actionError: MISSED });

@@ -21,7 +21,7 @@ export class ProtectedHistory extends History {
   private written: readonly Message[] = [];
   /** They are no part of the protected history: the service has them. */
   private calls: readonly Message[] = [];
-  private areCallsRead = false;
+  private callReading: Promise<void> | undefined;
   private readonly callHistory: CallHistoryStore;
 
   constructor(chatId: string, services: ConversationServices, changed: () => void) {
@@ -126,7 +126,7 @@ export class ProtectedHistory extends History {
   }
 
   connectionLost(): void {
-    this.areCallsRead = false;
+    this.callReading = undefined;
   }
 
   // Calls
@@ -134,14 +134,18 @@ export class ProtectedHistory extends History {
   /** Reads the calls that are missing. Rejects when the service does. */
   async readCalls(): Promise<void> {
     const { list, isOnline } = this.services;
-    if (this.areCallsRead || list.find(this.chatId)?.type !== 'direct' || !isOnline()) return;
-    this.areCallsRead = true;
+    if (list.find(this.chatId)?.type !== 'direct' || !isOnline()) return;
+    this.callReading ??= this.loadCalls();
+    await this.callReading;
+  }
+
+  private async loadCalls(): Promise<void> {
     try {
       await this.callHistory.load().finally(() => this.addCalls(this.callHistory.list()));
     } catch (error) {
       // The chat itself is gone.
       if ((error as { status?: number }).status === 404) return;
-      this.areCallsRead = false;
+      this.callReading = undefined;
       throw error;
     }
   }

@@ -174,7 +174,7 @@ export abstract class ShownConversation {
     const failure = await history.read();
     if (history !== this.history) return;
     endLoad();
-    if (history instanceof ProtectedHistory) void this.readCalls(history);
+    if (history instanceof ProtectedHistory) void this.readCalls();
     else if (isFirst) void this.readPins();
     if (failure) throw failure;
     if (history instanceof ProtectedHistory && history.isComplete) this.completeSince = Date.now();
@@ -197,16 +197,19 @@ export abstract class ShownConversation {
     });
   }
 
-  private async readCalls(history: ProtectedHistory): Promise<void> {
+  /** Returns whether all calls of a protected chat are in its history. */
+  protected async readCalls(): Promise<boolean> {
     const { backgroundHistoryError: before } = this.state.getState();
     try {
-      await history.readCalls();
+      if (this.history instanceof ProtectedHistory) await this.history.readCalls();
       if (before === CALLS_FAILED_TEXT) this.state.setState({ backgroundHistoryError: null });
+      return true;
     } catch (error) {
       console.warn('[chats] failed to load calls', error);
       if (!this.state.getState().backgroundHistoryError) {
         this.state.setState({ backgroundHistoryError: CALLS_FAILED_TEXT });
       }
+      return false;
     }
   }
 

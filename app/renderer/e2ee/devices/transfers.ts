@@ -101,7 +101,7 @@ export class Transfers {
     const me = await this.devices.enrollmentIdentity();
     const now = this.link.now();
     const invitation = invitationText && parseRecoveryInvitation(invitationText, this.link.userId, now);
-    await this.discardOldRequest(me, !invitation);
+    await this.discardOldRequest(me, invitation ? [] : ['accepted']);
     const { id: deviceId, publicKey } = me;
     const create = () =>
       this.link.store.transfer_create({
@@ -113,7 +113,7 @@ export class Transfers {
       });
     const { pending } = await create().catch(async (error) => {
       if (!errorText(error).includes(OTHER_QR)) throw error;
-      await this.discardOldRequest(me, true);
+      await this.discardOldRequest(me, ['accepted', 'pending']);
       return create();
     });
     const request = { ...pending, deviceId, publicKey };
@@ -134,18 +134,19 @@ export class Transfers {
 
   /**
    * What keeps the user from connecting another way: a request by a scanned code that never reached the service, and one that
-   * was accepted by a device that may be gone since.
+   * was accepted by a device that may be gone since, or on which nobody decides.
    */
-  private async discardOldRequest(me: DeviceIdentity, isOtherWay: boolean): Promise<void> {
+  private async discardOldRequest(
+    me: DeviceIdentity,
+    outdated: readonly TransferRequest['status'][],
+  ): Promise<void> {
     const { pending, restored, qr } = await this.devices.transferState();
     if (!pending || restored) return;
     const known = await this.findTransfer(pending.id);
     if (known) this.assertOwnTransfer(known, pending, me);
     const isOver = known
-      ? known.status === 'declined' ||
-        known.status === 'expired' ||
-        (known.status === 'accepted' && isOtherWay)
-      : (qr && isOtherWay) || Date.parse(pending.expiresAt) <= this.link.now();
+      ? known.status === 'declined' || known.status === 'expired' || outdated.includes(known.status)
+      : (qr && outdated.length > 0) || Date.parse(pending.expiresAt) <= this.link.now();
     if (isOver) await this.link.store.transfer_discard({ id: pending.id });
   }
 

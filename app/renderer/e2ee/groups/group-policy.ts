@@ -170,12 +170,38 @@ export class GroupPolicy {
     if (groupId !== state.groupId || !memberDevices(state).has(me.id)) return;
 
     const rosters = await this.completeRosters(chatId);
-    let policy: MembershipPolicy = READY_DEVICES_POLICY;
-    if (state.canUseDeferredHistory && state.epoch === 0 && state.sequence === 0) {
-      await this.checkDeferredUsers(state, rosters);
-      policy = DEFERRED_HISTORY_POLICY;
+    for (const policy of await this.policiesFor(state, rosters)) {
+      await this.propose(chatId, state, policy, rosters);
+      this.groups.askAhead(chatId);
+      if ((await this.groups.groupState(chatId))?.membershipPolicy === policy) return;
     }
-    const { generation, epoch, sequence } = state;
+    throw new Error('Группа ждёт согласования подключения устройств.');
+  }
+
+  /** The second one is for a service that refuses the first. */
+  private async policiesFor(
+    state: ChatCryptoState,
+    rosters: readonly ChatRoster[],
+  ): Promise<readonly MembershipPolicy[]> {
+    if (state.epoch !== 0 || state.sequence !== 0) return [READY_DEVICES_POLICY];
+    if (state.canUseDeferredHistory) {
+      await this.checkDeferredUsers(state, rosters);
+      return [DEFERRED_HISTORY_POLICY];
+    }
+    // Another group may take the last key of somebody who is away before this one does: nobody could write until they return.
+    const hasOthers = rosters.filter(({ canRead }) => canRead).length > 2;
+    return hasOthers && state.deferredHistoryUserIds
+      ? [DEFERRED_HISTORY_POLICY, READY_DEVICES_POLICY]
+      : [READY_DEVICES_POLICY];
+  }
+
+  private async propose(
+    chatId: string,
+    { groupId, generation, epoch, sequence }: ChatCryptoState,
+    policy: MembershipPolicy,
+    rosters: readonly ChatRoster[],
+  ): Promise<void> {
+    const me = await this.link.identity();
     const proof: Omit<MembershipPolicyProof, 'signature'> = {
       policy,
       chatId,
@@ -194,10 +220,6 @@ export class GroupPolicy {
     } catch (error) {
       // Another member may have been first; what counts is the policy that holds now.
       if (apiFailureStatus(error) !== 409) throw error;
-    }
-    this.groups.askAhead(chatId);
-    if ((await this.groups.groupState(chatId))?.membershipPolicy !== policy) {
-      throw new Error('Группа ждёт согласования подключения устройств.');
     }
   }
 

@@ -74,6 +74,8 @@ export class Membership {
     const me = await this.link.identity();
     let isChanged = false;
     let conflicts = 0;
+    // For all who have none together.
+    const keysDue = performance.now() + KEY_PACKAGE_WAIT_MS;
     for (let pass = 0; pass < MAX_MEMBERSHIP_PASSES; pass++) {
       const difference = await this.policy.membershipDifference(chatId);
       if (difference.ready || (exact && difference.exact)) {
@@ -88,7 +90,7 @@ export class Membership {
       try {
         if (isOwnTurn) await this.updateLeaf(chatId);
         else if (removed) await this.removeMember(chatId, removed);
-        else await this.addMember(chatId, added!);
+        else await this.addMember(chatId, added!, keysDue);
       } catch (error) {
         // Others write at the same time: what is left to do is seen in the next pass.
         const isOvertaken = isConflict(error) || OVERTAKEN_CODES.includes(errorText(error));
@@ -114,8 +116,8 @@ export class Membership {
     return runInOrder(this.link.coordination.membership, `${this.link.userId}:${chatId}`, step);
   }
 
-  private addMember(chatId: string, deviceId: string): Promise<void> {
-    return this.serializeMembershipMutation(chatId, () => this.addMemberUnlocked(chatId, deviceId));
+  private addMember(chatId: string, deviceId: string, keysDue: number): Promise<void> {
+    return this.serializeMembershipMutation(chatId, () => this.addMemberUnlocked(chatId, deviceId, keysDue));
   }
 
   private removeMember(chatId: string, deviceId: string): Promise<void> {
@@ -126,7 +128,7 @@ export class Membership {
     return this.serializeMembershipMutation(chatId, () => this.updateLeafUnlocked(chatId));
   }
 
-  private async addMemberUnlocked(chatId: string, deviceId: string): Promise<void> {
+  private async addMemberUnlocked(chatId: string, deviceId: string, keysDue: number): Promise<void> {
     let claimed: KeyPackage | undefined;
     for (const isLastAttempt of [false, true]) {
       await this.follower.catchUp(chatId);
@@ -142,7 +144,7 @@ export class Membership {
       if (memberDevices(state).has(deviceId) || this.goesOnWithout(guest)) return;
 
       try {
-        claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters);
+        claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters, keysDue);
       } catch (error) {
         // A device without keys keeps nobody from writing to the others.
         if (!isKeyWaitingText(errorText(error)) || !this.isDispensable(guest)) throw error;
@@ -210,16 +212,17 @@ export class Membership {
     chatId: string,
     deviceId: string,
     rosters: readonly ChatRoster[],
+    keysDue: number,
   ): Promise<KeyPackage | undefined> {
     try {
       return await this.consumeKeyPackage(chatId, deviceId);
     } catch (error) {
       if (apiFailureStatus(error) !== 404) throw error;
     }
-    const waitMs = this.link.coordination.isLeftOut(deviceId) ? 0 : KEY_PACKAGE_WAIT_MS;
+    const mayWait = !this.link.coordination.isLeftOut(deviceId);
     let { sequence } = await this.groups.localCheckpoint(chatId);
     // By the clock: in a hidden tab each pause takes a second or even a minute, and the other tabs wait for this one.
-    for (const start = performance.now(); performance.now() - start < waitMs; ) {
+    while (mayWait && performance.now() < keysDue) {
       await pause(KEY_PACKAGE_POLL_MS);
       // The state of a large group is long, and it has the same members until somebody changes them.
       const news = await this.groups.groupEvents(chatId, sequence);
