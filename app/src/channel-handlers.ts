@@ -72,6 +72,8 @@ export function createChannelHandlers(shell: Shell): ChannelHandlers {
     'remove-token': () => {
       imageViewer.close({ restoreFocus: true });
       globalInput.reset();
+      // The next user of this computer would read them.
+      void services.notifications.closeAll();
       session.clear();
       return true;
     },

@@ -105,6 +105,7 @@ export interface GlobalInputService {
 
 export interface NotificationService {
   show(payload: DesktopNotificationPayload): Promise<boolean>;
+  closeAll(): Promise<void>;
 }
 
 export interface SoundService {

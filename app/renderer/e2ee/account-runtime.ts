@@ -21,7 +21,8 @@ export function accountRuntime(
   return {
     capabilities: runtime.capabilities,
     invokeCrypto: async (userId, operation, input) => {
-      closed.throwIfAborted();
+      // The last words typed may come so late.
+      if (operation !== 'set_draft_journal') closed.throwIfAborted();
       const answer = await runtime.invokeCrypto(userId, operation, input);
       closed.throwIfAborted();
       return answer;

@@ -189,11 +189,18 @@ export class Actions {
   async cancelPending(chatId: string, onlyId?: string): Promise<CancelOutcome> {
     const isMeant = (one?: { messageId?: string }) => !!one && (!onlyId || one.messageId === onlyId);
     const running = this.link.runningUpload(chatId);
+    const { takingBack } = this.link.coordination;
+    const key = `${this.link.userId}:${chatId}`;
+    takingBack.add(key);
     if (isMeant(running)) running?.controller.abort();
     const cancel = () => this.cancelUnsent(chatId, onlyId);
-    const { uploads } = await this.link.store.attachment_uploads();
-    const isUpload = isMeant(running) || isMeant(uploads.find((one) => one.chatId === chatId));
-    return isUpload ? this.attachments.serializeAttachments(chatId, cancel) : cancel();
+    try {
+      const { uploads } = await this.link.store.attachment_uploads();
+      const isUpload = isMeant(running) || isMeant(uploads.find((one) => one.chatId === chatId));
+      return await (isUpload ? this.attachments.serializeAttachments(chatId, cancel) : cancel());
+    } finally {
+      takingBack.delete(key);
+    }
   }
 
   private async cancelUnsent(chatId: string, onlyId?: string): Promise<CancelOutcome> {

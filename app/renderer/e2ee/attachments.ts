@@ -79,7 +79,8 @@ export class Attachments {
   private resume(chatId: string, isUnattended = false): Promise<string | null> {
     return this.inOneTab(chatId, async () => {
       const { pending } = await this.link.store.attachment_upload_status({ chatId });
-      if (!pending) return null;
+      const isTakenBack = this.link.coordination.takingBack.has(`${this.link.userId}:${chatId}`);
+      if (!pending || isTakenBack) return null;
       return this.abortable(chatId, isUnattended, async (running) => {
         // Reading large files takes a while, and their user may already take them back.
         const upload = await this.pendingUpload(chatId);

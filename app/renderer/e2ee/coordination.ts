@@ -26,6 +26,8 @@ export class CryptoCoordination {
   readonly uploads = new Map<string, RunningUpload>();
   /** By account and chat: attachment sends and resumptions. */
   readonly attachments: Queue = new Map();
+  /** By account and chat: whoever takes back files waits until none go up, and no interrupted ones go on before. */
+  readonly takingBack = new Set<string>();
   /** By account: all its interrupted uploads, which go on one after another. By account and chat: that of the chat. */
   readonly resumptions = new Map<string, Promise<unknown>>();
   /** By account and chat: membership changes, leaf updates and welcome refreshes. */

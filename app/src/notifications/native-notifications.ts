@@ -22,6 +22,10 @@ export class NativeNotifications implements NotificationService {
     });
   }
 
+  closeAll(): Promise<void> {
+    return this.context.platform.notifications.closeAll();
+  }
+
   private open({ chatId }: DesktopNotificationPayload, stream: StreamNotificationTarget | null): void {
     if (!this.context.showMainWindow()) return;
     if (stream) this.context.sendToMain('notifications:open-stream', stream);

@@ -289,7 +289,11 @@ export class MemoryPlatform implements DesktopPlatform {
       };
     },
   };
-  readonly notifications = { show: async () => true, isSupported: async () => true };
+  readonly notifications = {
+    show: async () => true,
+    closeAll: async () => {},
+    isSupported: async () => true,
+  };
   readonly dialogs = {
     save: async () => null,
     message: async ({ title, cancelId, signal }: MessageBoxOptions) => {

@@ -53,7 +53,10 @@ export function createTestServices(viewer: { image: PlatformWindow | null; strea
       startCapture: note('globalInput.startCapture', true),
       cancelCapture: note('globalInput.cancelCapture'),
     },
-    notifications: { show: later('notifications.show', true) },
+    notifications: {
+      show: later('notifications.show', true),
+      closeAll: later('notifications.closeAll', undefined),
+    },
     sounds: {
       messageSoundUrl: () => 'http://nadri.localhost/sounds/nadri-notification.mp3',
       data: later('sounds.data', new Uint8Array()),

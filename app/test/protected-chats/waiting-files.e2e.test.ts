@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import { ChatWindow, playPage } from './chat-window';
-import { stopAt } from './interrupt';
+import { breakOff, stopAt } from './interrupt';
 import { World } from './world';
 
 let world: World;
@@ -81,4 +82,22 @@ test('interrupted files of one chat go out though the service never answers thos
   vi.advanceTimersByTime(60_000);
   await expect.poll(() => boris.device.read(otherId)).toContain('после обрыва');
   vi.useRealTimers();
+});
+
+test('interrupted files that are cancelled stay here, though their chat was opened just before', async () => {
+  const { device } = anna;
+  const id = await world.createGroup([device, boris.device]);
+  const reconnect = breakOff(device, /\/attachments\/[^/]+$/);
+  await expect(device.transport.sendAttachments(id, 'не тому', [fileOf('письмо')])).rejects.toThrow();
+  reconnect();
+  const put = stopAt(device, /^before PUT /);
+  const opening = [device.transport.history(id), device.open(CryptoTransport).history(id)];
+  await put.reached;
+  const cancelling = device.open(CryptoTransport).cancelPending(id);
+  // A slow store takes longer to find them.
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  put.goOn();
+  expect(await cancelling).toBe('cancelled');
+  await Promise.allSettled(opening);
+  expect(await boris.device.read(id)).not.toContain('не тому');
 });

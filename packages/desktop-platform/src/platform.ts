@@ -299,6 +299,8 @@ export interface PlatformNotifications {
     onClick: () => void;
     onAction?: (id: string) => void;
   }): Promise<boolean>;
+  /** Takes away those that the system still shows. */
+  closeAll(): Promise<void>;
   isSupported(): Promise<boolean>;
 }
 

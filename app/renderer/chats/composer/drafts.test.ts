@@ -309,6 +309,16 @@ test('an expired session keeps what is written; a sign-out leaves nothing plain 
   expect(next.text(PLAIN)).toBe('');
 });
 
+test('the last words before a sign-out come back, however busy the store was', async () => {
+  const phone = await open();
+  phone.write(SAFE, 'ключи');
+  phone.write(SAFE, 'ключи у соседа');
+  await phone.signOut();
+  const next = await open({ disk: phone.disk });
+  await pause();
+  expect(next.text(SAFE)).toBe('ключи у соседа');
+});
+
 test('a chat that becomes protected keeps no plain draft', async () => {
   const phone = await open();
   phone.write(PLAIN, 'открытым текстом');

@@ -81,6 +81,14 @@ export class SecureDraftStore extends DraftStore {
     return this.journalTail;
   }
 
+  /** What still waits for the store goes to it at once: the next sign-in reads it from there. */
+  override dispose(): void {
+    super.dispose();
+    for (const chatId of this.queued) {
+      this.store.set_draft_journal({ chatId, entry: this.entry(chatId) }).catch(() => {});
+    }
+  }
+
   private readonly backgroundPhase = (): Promise<void> =>
     waitForCryptoQuiet(this.listener.userId, () => this.isPreparing || this.isDisposed);
 

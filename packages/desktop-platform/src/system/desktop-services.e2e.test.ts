@@ -104,6 +104,13 @@ test('a notification is shown as typed, and its click and its action come back',
   expect(await services.notifications.show(options)).toBe(true);
   execFileSync('dunstctl', ['context']);
   await vi.waitFor(() => expect(onAction).toHaveBeenCalledExactlyOnceWith('answer'));
+
+  const countShown = () => Number(execFileSync('dunstctl', ['count', 'displayed'], { encoding: 'utf8' }));
+  await services.notifications.show({ ...options, body: 'первое' });
+  await services.notifications.show({ ...options, body: 'второе' });
+  await vi.waitFor(() => expect(countShown()).toBeGreaterThan(1));
+  await services.notifications.closeAll();
+  await vi.waitFor(() => expect(countShown()).toBe(0));
 });
 
 test('the tray shows icon and menu, reports clicks, and comes back with the desktop’s status area', async () => {

@@ -76,6 +76,9 @@ export function createHeadlessServices({ userDataPath, devSecretKeyFile }: Syste
         control.notifications.push({ title, body, silent, actions, click: onClick, action });
         return true;
       },
+      async closeAll() {
+        control.notifications.length = 0;
+      },
     },
     input: {
       async startHook(onEvent, onExit) {

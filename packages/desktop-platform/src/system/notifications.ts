@@ -53,6 +53,15 @@ export class BusNotifications implements PlatformNotifications {
     }
   }
 
+  async closeAll(): Promise<void> {
+    const ids = [...this.#shown.keys()];
+    this.#shown.clear();
+    for (const id of ids) {
+      // The user may have closed it just now.
+      await this.#listeningOn?.call(server, 'CloseNotification', 'u', [id]).catch(() => {});
+    }
+  }
+
   async #capabilities(): Promise<string[]> {
     const [capabilities] = await (await this.bus.get()).call(server, 'GetCapabilities');
     return capabilities as string[];

@@ -1,6 +1,8 @@
 import type { ChatCryptoMode, ChatsClient } from '@nadri/api-client';
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { accountRuntime } from '../../../e2ee/account-runtime';
 import type { ProtectedChats } from '../../../e2ee/protected-chats';
+import type { CryptoRuntime } from '../../../e2ee/transport-services';
 import type { AttachmentUpload } from '../attachment-batch';
 import type { ShownMessages } from '../message-composer';
 import { Writing, type WritingServices } from '../writing';
@@ -79,6 +81,7 @@ export class PlayedWindow {
   isTyping = true;
   private readonly listeners = new Map<string, (payload?: unknown) => void>();
   private isAlive = true;
+  private readonly signedOut = new AbortController();
   readonly stop: () => void;
 
   constructor(service: PlayedService, options: PlayedWindowOptions = {}) {
@@ -110,7 +113,10 @@ export class PlayedWindow {
     };
     this.writing = new Writing({
       userId,
-      runtime: { invokeCrypto: whileAlive(disk.store.invokeCrypto) },
+      runtime: accountRuntime(
+        { invokeCrypto: whileAlive(disk.store.invokeCrypto), getToken: () => null } as CryptoRuntime,
+        { accessToken: null, closed: this.signedOut.signal },
+      ),
       storage: disk,
       modes: this.modes,
       realtime: {
@@ -193,6 +199,12 @@ export class PlayedWindow {
   async say(chatId: string, text: string): Promise<void> {
     this.write(chatId, text);
     await this.composer(chatId).submit();
+  }
+
+  signOut(): Promise<void> {
+    this.signedOut.abort();
+    this.stop();
+    return this.writing.forget();
   }
 
   /** Ends at once, with everything that is under way. */
