@@ -59,13 +59,13 @@ export function MessageScroller<Item>({
   const viewport = useRef<HTMLElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const rows = useRef<VirtualizerHandle>(null);
-  const { isAway, hold, stay, leave } = useStayAtEnd(viewport, content);
+  const newestKey = items.length > 0 ? keyOf(items.at(-1)!) : undefined;
+  const { isAway, hold, stay, leave } = useStayAtEnd(viewport, content, newestKey);
   const kept = useKeptRows(viewport);
 
   const latest = useRef({ items, idOf });
   const heldId = useRef<string | null>(null);
   const lastKey = useRef<string | undefined>(undefined);
-  const newestKey = items.length > 0 ? keyOf(items.at(-1)!) : undefined;
   /** What came or went did so above what is being read. */
   const isShift = () => {
     const { current: list } = viewport;

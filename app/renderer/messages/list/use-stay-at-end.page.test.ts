@@ -35,3 +35,22 @@ test.each([
   rerender();
   expect(list.scrollTop).toBe(place);
 });
+
+test('a list left a little above its end moves there for a message only, not under a click', () => {
+  const list = Object.defineProperties(document.createElement('div'), {
+    scrollHeight: { value: HEIGHT },
+    clientHeight: { value: 500 },
+  });
+  const { rerender } = renderHook(
+    ({ newest }) => useStayAtEnd({ current: list }, { current: list }, newest),
+    { initialProps: { newest: 'one' } },
+  );
+  fireEvent.wheel(list);
+  list.scrollTop = 1_450;
+  fireEvent.scroll(list);
+  // A pressed message gets the focus.
+  rerender({ newest: 'one' });
+  expect(list.scrollTop).toBe(1_450);
+  rerender({ newest: 'two' });
+  expect(list.scrollTop).toBe(HEIGHT);
+});

@@ -14,16 +14,23 @@ const SCROLL_KEYS = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End'
 export function useStayAtEnd(
   viewport: RefObject<HTMLElement | null>,
   content: RefObject<HTMLElement | null>,
+  newestKey?: string | undefined,
 ) {
   const isHeld = useRef(true);
+  /** The user stopped just above the end: until the next message, nothing may move under the mouse. */
+  const isResting = useRef(false);
   const userScrolledAt = useRef(Number.NEGATIVE_INFINITY);
   const [isAway, setAway] = useState(false);
 
   const hold = useCallback(() => {
     const list = viewport.current;
-    if (list && isHeld.current) list.scrollTop = list.scrollHeight;
+    if (list && isHeld.current && !isResting.current) list.scrollTop = list.scrollHeight;
   }, [viewport]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: for each new message
+  useLayoutEffect(() => {
+    isResting.current = false;
+  }, [newestKey]);
   useLayoutEffect(hold);
 
   useEffect(() => {
@@ -62,6 +69,7 @@ export function useStayAtEnd(
         isFollowing = false;
         if (isUser) {
           isHeld.current = isAtEnd;
+          isResting.current = distance() > 1;
           // The list is still gliding after the finger was lifted.
           if (!isDragging) note();
         }
@@ -85,6 +93,7 @@ export function useStayAtEnd(
     stay: useCallback(() => {
       userScrolledAt.current = Number.NEGATIVE_INFINITY;
       isHeld.current = true;
+      isResting.current = false;
       hold();
       setAway(false);
     }, [hold]),
