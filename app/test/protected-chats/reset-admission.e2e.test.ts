@@ -77,6 +77,29 @@ test('after an account reset any of its new devices can found a group', async ()
   expect(await boris.read(chatId)).toEqual(['новая группа', 'я здесь']);
 });
 
+test('a new group begins with a participant who has reset the account before', async () => {
+  const emma = await world.register('Эмма');
+  // He knows her former keys.
+  await boris.transport.beginDirect(emma.userId, 'привет');
+  const renewed = await resetAccount(world, emma);
+  const chatId = await world.createGroup([anna, renewed, boris]);
+  await anna.transport.send(chatId, 'новая группа');
+  expect(await renewed.read(chatId)).toEqual(['новая группа']);
+  await renewed.transport.send(chatId, 'я здесь');
+  expect(await boris.read(chatId)).toEqual(['новая группа', 'я здесь']);
+  await boris.transport.send(chatId, 'и я');
+  expect(await renewed.read(chatId)).toEqual(['новая группа', 'я здесь', 'и я']);
+});
+
+test('a group lets in whoever is invited after an account reset', async () => {
+  const nina = await resetAccount(world, await world.register('Нина'));
+  const chatId = await world.createGroup([anna, boris]);
+  await anna.client.post(`/chats/${chatId}/participants`, { participantUserId: nina.userId });
+  await anna.transport.resumeEnrollment(chatId);
+  await anna.transport.send(chatId, 'Нина, привет');
+  expect(await nina.read(chatId)).toEqual(['Нина, привет']);
+});
+
 /** Vera writes with new keys, but Boris has compared only the code of the former ones. */
 async function writeWithNewKeys() {
   const vera = await world.register('Вера');

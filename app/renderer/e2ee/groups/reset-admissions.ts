@@ -5,6 +5,7 @@ import { type RosterEvent, rosterLeafCredentials } from '@nadri/shared/e2ee/rost
 import type { ContactObservation, GroupMemberKey } from '@nadri/shared/e2ee/store/store-operations';
 import {
   activeDevices,
+  type ChatCryptoState,
   type ChatRoster,
   chatPath,
   devicesSince,
@@ -156,15 +157,18 @@ export class ResetAdmissions {
     await this.believeSponsored(computation, resets);
 
     const members = memberDevices(state);
+    const me = await this.link.identity();
+    const isMember = !!state?.groupId && hasCredential(committed, me);
     for (const reset of resets) {
       const { userId } = reset.roster;
-      const isSponsored = !!admissionOf(admissions, reset);
+      const isSponsored =
+        !!admissionOf(admissions, reset) ||
+        (isMember && believed.has(userId) && (await this.sponsorAsFounder(chatId, state, reset, me)));
       const isInside = [...devicesSince(reset.roster, reset.event)].some((id) => members.has(id));
       if (!isSponsored) context.unsponsored.add(userId);
       if (!isInside && !(isSponsored && believed.has(userId))) context.outside.add(userId);
     }
-    const me = await this.link.identity();
-    if (state?.groupId && hasCredential(committed, me)) {
+    if (isMember) {
       const known = resets.filter(({ roster: { userId } }) => views.get(userId)?.status === 'verified');
       await this.renewSponsorship(computation, state.groupId, known, me);
     }
@@ -237,6 +241,27 @@ export class ResetAdmissions {
       } catch {
         // Tried again at the next computation.
       }
+    }
+  }
+
+  /**
+   * The device that founded a group has known everybody in it from the beginning. It lets in whoever came with the new keys,
+   * or has been compared since, and so gives the others its word.
+   */
+  private async sponsorAsFounder(
+    chatId: string,
+    { groupId, membershipPolicyProof: proof }: ChatCryptoState,
+    reset: Reset,
+    me: DeviceIdentity,
+  ): Promise<boolean> {
+    const isFounder = proof?.epoch === 0 && proof.sequence === 0 && proof.deviceId === me.id;
+    if (!isFounder || reset.roster.userId === this.link.userId) return false;
+    try {
+      await this.postResetAdmission(chatId, groupId, reset, me);
+      return true;
+    } catch {
+      // Tried again at the next computation.
+      return false;
     }
   }
 
