@@ -104,6 +104,7 @@ let communities: Communities;
 let stop: () => void;
 const onOpenCommunityGone = vi.fn();
 const onChatsLeft = vi.fn();
+const hangUp = vi.fn();
 let allSent: (chatIds: readonly string[]) => Promise<void>;
 let admitBeforeLeaving: (chatId: string) => Promise<boolean>;
 let stored: Map<string, string>;
@@ -122,6 +123,7 @@ function start(): void {
     isBeingRead: (chatId) => chatId === 'chat-general',
     opensChannelByItself: () => true,
     onOpenCommunityGone,
+    hangUp,
     onChatsLeft,
     admitBeforeLeaving: (chatId) => admitBeforeLeaving(chatId),
     allSent: (chatIds) => allSent(chatIds),
@@ -308,6 +310,8 @@ it('goes on to the next community when the user leaves one', async () => {
   const answer = service.hold('leaveCommunity');
   const left = leave();
   await settle();
+  // Before the service throws them out of the voice channel.
+  expect(hangUp).toHaveBeenCalledWith(['general', 'photos']);
   service.stored = [community('city', 'square')];
   service.emit('community:removed', { communityId: 'club' });
   answer();

@@ -70,6 +70,8 @@ export interface CommunitiesServices {
   opensChannelByItself(): boolean;
   /** The open community was deleted, or the user removed from it. */
   onOpenCommunityGone(): void;
+  /** The user leaves or deletes the community with these channels, and with it the voice channel in which they talk. */
+  hangUp(channelIds: readonly string[]): void;
   /** The user has left these chats by leaving or deleting their community. */
   onChatsLeft(chatIds: readonly string[]): void;
   /** Lets others into the chat, and resolves with whether this one is inside, or anybody; also when it has no members yet. */
@@ -626,6 +628,7 @@ export class Communities implements AccountPart {
     const channels = this.state.getState().records[communityId]?.channels ?? [];
     // The service names them: an ordinary group must not count as left because it is among them.
     const chatIds = channels.map(({ chatId }) => chatId).filter((id) => !this.services.isMessengerChat(id));
+    this.services.hangUp(channels.map(({ id }) => id));
     try {
       await request();
       this.services.onChatsLeft(chatIds);

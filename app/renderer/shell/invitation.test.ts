@@ -44,6 +44,13 @@ it('shows the group first, and opens its chat once the user has joined', async (
   expect(pending()).toBeNull();
 });
 
+it('does not send whoever is banned for another invitation', async () => {
+  await invitation.open(TOKEN);
+  communitiesApi.acceptInvite.mockRejectedValueOnce(new ApiError('Unable to join this community', 403));
+  await invitation.accept();
+  expect(pending()).toMatchObject({ error: expect.stringContaining('снять блокировку'), isBad: false });
+});
+
 it('joins at once when the details were seen already', async () => {
   communitiesApi.acceptInvite.mockRejectedValueOnce(new ApiError('Invite revoked', 410));
   await invitation.open(TOKEN, true);

@@ -21,7 +21,13 @@ export interface InvitationServices {
 
 const PASSING_STATUSES = [401, 408, 425, 429];
 
+/** Another invitation would be refused as well. */
+const BANNED = 'Unable to join this community';
+const BANNED_TEXT =
+  'Похоже, модераторы закрыли вам вход. Новое приглашение не поможет: попросите их снять блокировку.';
+
 function failureOf(error: unknown): Pick<PendingInvitation, 'error' | 'isBad'> {
+  if (error instanceof ApiError && error.message === BANNED) return { error: BANNED_TEXT, isBad: false };
   const isBad = error instanceof ApiError && error.status < 500 && !PASSING_STATUSES.includes(error.status);
   return { error: isBad ? refusalTitle(error.message) : userErrorMessage(error), isBad };
 }

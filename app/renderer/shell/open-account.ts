@@ -169,6 +169,10 @@ export function openAccount(
     isBeingRead: chats.isVisible,
     opensChannelByItself: () => navigation.state.getState().layout !== 'phone',
     onOpenCommunityGone: navigation.leaveCommunities,
+    hangUp: (channelIds) => {
+      const { channelId } = voice.session;
+      if (channelId && channelIds.includes(channelId)) void voice.session.disconnect().catch(() => {});
+    },
     onChatsLeft: (chatIds) => void protectedChats.noteLeft(chatIds).catch(() => {}),
     admitBeforeLeaving: protectedChats.admitBeforeLeaving,
     allSent: (chatIds) => chats.allSent(chatIds),

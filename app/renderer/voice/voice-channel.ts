@@ -34,6 +34,8 @@ export interface VoiceChannelState {
   readonly microphoneActivationMode: MicrophoneActivationMode;
   readonly pttPressed: boolean;
   readonly transmitting: boolean;
+  /** The user may only listen, by the rights in the channel. */
+  readonly isListener: boolean;
   readonly gameModeAllowed: boolean;
   readonly gameMode: boolean;
   readonly participantAudio: Readonly<Record<string, ParticipantAudio>>;

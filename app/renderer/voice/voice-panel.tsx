@@ -34,7 +34,7 @@ export function VoicePanel({ onFocusLost }: VoicePanelProps) {
     formerId.current = shownId;
     if (former && !shownId && document.activeElement === document.body) onFocusLost(former);
   }, [shownId, onFocusLost]);
-  const { status, muted, deafened, serverMuted, cameraEnabled, screenShareEnabled } = state;
+  const { status, muted, deafened, serverMuted, isListener, cameraEnabled, screenShareEnabled } = state;
   if (!connection) return null;
   const { communityId, channelId: id, channelName, communityName } = connection;
   const waiting = status === 'connected' ? null : 'Дождитесь подключения к голосовому каналу';
@@ -54,10 +54,17 @@ export function VoicePanel({ onFocusLost }: VoicePanelProps) {
       <div className={styles.buttons}>
         <PanelButton
           label={
-            serverMuted ? 'Микрофон выключен модератором' : muted ? 'Включить микрофон' : 'Выключить микрофон'
+            serverMuted
+              ? 'Микрофон выключен модератором'
+              : muted || isListener
+                ? 'Включить микрофон'
+                : 'Выключить микрофон'
           }
-          icon={muted || deafened || serverMuted ? <MicOff /> : <Mic />}
-          isOn={muted || serverMuted}
+          obstacle={
+            isListener && !serverMuted ? 'Вас не слышно: у вас нет разрешения говорить в этом канале' : null
+          }
+          icon={muted || deafened || serverMuted || isListener ? <MicOff /> : <Mic />}
+          isOn={muted || serverMuted || isListener}
           isDisabled={deafened || serverMuted}
           onClick={() => stage.voice.setMuted(!muted)}
         />

@@ -291,7 +291,7 @@ test('a message refused in a plain chat gives way when it is deleted, and its te
   const window = await open({
     chatsApi: {
       sendMessage: async (chatId, text, options) => {
-        if (text === 'нельзя') throw new ApiError('Forbidden', 403);
+        if (text === 'нельзя') throw new ApiError('Bad request', 400);
         return service.sendMessage(chatId, text, options);
       },
     },

@@ -75,7 +75,7 @@ afterEach(() => void vi.useRealTimers());
 test('a refused message holds back its own chat only, until the user repeats it', async () => {
   let isRefused = true;
   window.send = ({ text }) => {
-    if (text === 'один' && isRefused) throw new ApiError('Forbidden', 403);
+    if (text === 'один' && isRefused) throw new ApiError('Bad request', 400);
   };
   for (const item of [message('один'), message('два'), message('три', { chatId: OTHER_CHAT })]) {
     void window.queue.enqueue(item);
@@ -92,9 +92,23 @@ test('a refused message holds back its own chat only, until the user repeats it'
   expect(window.sent).toEqual(['три', 'один', 'два']);
 });
 
+test('whoever may write again is heard at once, whatever was refused before', async () => {
+  let isSilenced = true;
+  window.send = () => {
+    if (isSilenced) throw new ApiError('Forbidden', 403);
+  };
+  for (const text of ['один', 'два']) void window.queue.enqueue(message(text));
+  await settle();
+  expect(window.states).toEqual({ один: 'error', два: 'error' });
+  isSilenced = false;
+  void window.queue.enqueue(message('три'));
+  await settle();
+  expect(window.sent).toEqual(['три']);
+});
+
 test('a first message that is found in the history holds back nothing, though its sending had failed', async () => {
   window.send = ({ text }) => {
-    if (text === 'первое') throw new ApiError('Forbidden', 403);
+    if (text === 'первое') throw new ApiError('Bad request', 400);
   };
   void window.queue.enqueue(toPartner('первое'));
   await settle();

@@ -84,6 +84,13 @@ const CHANGING = ['state', 'error', 'retryable', 'failureCode', 'chatId', 'serve
 const isSame = (known: QueuedItem, item: OutboxItem): boolean =>
   known.durable && CHANGING.every((field) => known[field] === item[field]);
 
+const HOLDS_BACK_NOTHING = new Set<string | undefined>([
+  // It is no part of this conversation, and can never go out here.
+  'SEND_OTHER_PARTNER',
+  // Whoever may write again is heard at once; what they said before that is for them to repeat.
+  'SEND_FORBIDDEN',
+]);
+
 const attemptLock = (id: string): string => `nadri-outbox-attempt-${id}`;
 
 /** Some chats respond slowly; more at a time would use up the connections that other requests need. */
@@ -421,8 +428,7 @@ export class OutboxDeliveryQueue {
       const { id, state, chatId, route, retryable, failureCode } = item;
       const isPostponed = this.postponed.has(id);
       if (state === 'error' || this.held.has(id) || isPostponed) {
-        // It is no part of this conversation, and can never go out here.
-        if (failureCode !== 'SEND_OTHER_PARTNER') blocked.add(chatKey(item));
+        if (!HOLDS_BACK_NOTHING.has(failureCode)) blocked.add(chatKey(item));
         if (retryable || isPostponed) unfinished.add(route);
         return false;
       }

@@ -8,6 +8,7 @@ export const quietPage = {
   isBeingRead: () => false,
   opensChannelByItself: () => true,
   onOpenCommunityGone() {},
+  hangUp() {},
   onChatsLeft() {},
   admitBeforeLeaving: async () => true,
   allSent: async () => {},

@@ -13,6 +13,7 @@ export const initialState: VoiceChannelState = {
   microphoneActivationMode: 'automatic',
   pttPressed: false,
   transmitting: false,
+  isListener: false,
   gameModeAllowed: false,
   gameMode: false,
   participantAudio: {},
@@ -45,11 +46,13 @@ export const withoutChannel = {
   mediaSession: 'absent',
   connection: null,
   serverMuted: false,
+  isListener: false,
   canPublishCamera: false,
   canPublishScreenShare: false,
 } satisfies Partial<VoiceChannelState>;
 
-export const rightsOf = ({ canPublishCamera, canPublishScreenShare }: VoiceAccess) => ({
+export const rightsOf = ({ canPublish, canPublishCamera, canPublishScreenShare }: VoiceAccess) => ({
+  isListener: canPublish === false,
   canPublishCamera: canPublishCamera === true,
   canPublishScreenShare: canPublishScreenShare === true,
 });
