@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { finishBeforeClosing } from '../core/closing';
 import type { PlatformAdapter } from '../platform/platform';
@@ -38,10 +38,14 @@ class FakeVisit {
 }
 
 const microphones: { close: () => void }[] = [];
+let hasMicrophone = true;
 vi.mock('./meeting-microphone', () => ({
   MeetingMicrophone: class {
     close = vi.fn();
-    open = async () => void microphones.push(this);
+    open = async () => {
+      if (!hasMicrophone) throw new Error('No device');
+      microphones.push(this);
+    };
   },
 }));
 
@@ -265,4 +269,17 @@ test('says that the screen can not be shown, not that the connection has failed,
   world.room.toggleScreenShare();
   await vi.advanceTimersByTimeAsync(0);
   expect(world.state.errorText).toMatch(/^Не удалось показать экран\./);
+});
+
+test('who has no microphone reads how to come in, and does with the next click', async () => {
+  hasMicrophone = false;
+  onTestFinished(() => {
+    hasMicrophone = true;
+  });
+  const { room } = world;
+  room.toggleJoinMicrophone();
+  await room.joinMeeting();
+  expect(world.state.errorText).toContain('«Войти во встречу» ещё раз');
+  await room.joinMeeting();
+  expect(world.state).toMatchObject({ visit: FakeVisit.all[0], errorText: '' });
 });

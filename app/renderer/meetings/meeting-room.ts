@@ -18,6 +18,8 @@ import { hasConsented, RecordingNotice } from './recording/recording-notice';
 const STATUS_INTERVAL_MS = 5000;
 const MUTED_KEY = 'nadri.muted-meeting';
 const CONNECTION_FAILED = 'Не удалось подключиться';
+const WITHOUT_MICROPHONE =
+  'Микрофон недоступен. Можно войти и слушать без него: нажмите «Войти во встречу» ещё раз. Или проверьте устройство и разрешение на микрофон.';
 
 export interface MeetingRoomServices {
   readonly client: MeetingsClient;
@@ -335,7 +337,10 @@ export class MeetingRoom {
     try {
       if (!isOff()) await this.openMicrophone();
     } catch (error) {
-      if (!isOff()) throw error;
+      if (!isOff()) {
+        this.set({ joinWithMicrophoneOff: true });
+        throw new UserError(WITHOUT_MICROPHONE, { cause: error });
+      }
     }
     if (isOff()) this.closeMicrophone();
     return this.microphone;

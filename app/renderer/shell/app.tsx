@@ -92,7 +92,9 @@ export function App() {
       </OfflineContext>
       {desktop && <MicrophoneAccessPrompt />}
       {platformAdapter.capabilities.updater && <UpdateDialog platform={platformAdapter} />}
-      {platformAdapter.capabilities.windowLifecycle && <CloseAppDialog platform={platformAdapter} />}
+      {platformAdapter.capabilities.windowLifecycle && (
+        <CloseAppDialog platform={platformAdapter} isHeard={() => account?.sessions.isHeard() ?? false} />
+      )}
     </div>
   );
 }

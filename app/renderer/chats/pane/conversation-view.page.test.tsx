@@ -1,4 +1,5 @@
 import type { ChatParticipant, User } from '@nadri/api-client';
+import { MEETINGS_WEB_ORIGIN } from '@nadri/shared/configuration';
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
@@ -33,11 +34,12 @@ interface Surroundings {
   /** Makes it a group. */
   participants?: Partial<ChatParticipant>[];
   getPublicProfile?: (id: string) => Promise<object>;
+  page?: Partial<PageActions>;
 }
 
 function open(
   state: Partial<ConversationState>,
-  { isSearchOpen = false, jobs = [], participants, getPublicProfile }: Surroundings = {},
+  { isSearchOpen = false, jobs = [], participants, getPublicProfile, page = {} }: Surroundings = {},
 ) {
   const conversation = fakeConversation(state);
   const chat = participants ? aChat({ id: 'chat' }) : aChat({ id: 'chat', directUserId: 'boris' });
@@ -52,7 +54,7 @@ function open(
   render(
     <AccountMedia services={media}>
       <SignedInContext value={{ user, services, platform: { capabilities: {} } } as never}>
-        <PageActionsContext value={{} as PageActions}>
+        <PageActionsContext value={page as PageActions}>
           <ChatsContext value={chats}>
             <PeopleContext value={fakePeople()}>
               <ConversationView
@@ -140,4 +142,14 @@ test('whoever has left a protected group keeps their name, also where they are q
     },
   );
   expect(await screen.findAllByText('Глеб')).toHaveLength(2);
+});
+
+test('a link to a meeting leads into the meeting here, where its organizer can lead it', async () => {
+  rowsInView();
+  const url = `${MEETINGS_WEB_ORIGIN}/m/${'a'.repeat(32)}`;
+  const openMeeting = vi.fn();
+  const message = aMessage({ id: 'a', text: url, contentFormat: 'markdown', linkPreviewDisabled: true });
+  open({ messages: [message] }, { page: { openMeeting } });
+  fireEvent.click(await screen.findByRole('link', { name: url }));
+  expect(openMeeting).toHaveBeenCalledWith('a'.repeat(32));
 });

@@ -1,4 +1,5 @@
 import type { Reaction } from '@nadri/api-client';
+import { parseMeetingLink } from '@nadri/shared/links/meeting-link';
 import { useMemo, useRef } from 'react';
 import { linkedProfilesOf } from '../../content/linked-profiles';
 import { useSignedIn } from '../../core/account-context';
@@ -41,7 +42,12 @@ export function useMessageActions(
           .catch((error) => conversation.showActionError('Не удалось переслать сообщение', error)),
       jumpToQuote: (quote) => void conversation.jumpToQuote(quote),
       retry: (message) => void conversation.retrySend(message),
-      openLink: (url) => platform.openExternal(url),
+      async openLink(url) {
+        const meeting = parseMeetingLink(url);
+        // In a browser the organizer would be a guest, without a say in their own meeting.
+        if (meeting) latest.current.page.openMeeting(meeting);
+        else await platform.openExternal(url);
+      },
       async writeTo(username) {
         const profile = await linkedProfilesOf(services.usersApi).load(username);
         if (!profile) return;

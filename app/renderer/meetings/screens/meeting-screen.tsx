@@ -14,6 +14,12 @@ export function MeetingScreen({ visit, link }: { visit: MeetingVisit; link: stri
   const room = useMeetingRoom();
   const count = useVisitState(visit, ({ people }) => people.length);
   const isReconnecting = useVisitState(visit, (state) => state.isReconnecting);
+  const askingToSpeak = useVisitState(visit, ({ people, raisedHands }) =>
+    people
+      .filter(({ identity }) => raisedHands.has(identity))
+      .map(({ name }) => name)
+      .join(', '),
+  );
   const [chatOpen, setChatOpen] = useState(false);
   const [unreadCount, setUnreadCount] = useState(0);
   const chatButton = useRef<HTMLButtonElement>(null);
@@ -37,6 +43,8 @@ export function MeetingScreen({ visit, link }: { visit: MeetingVisit; link: stri
           <AreaBoundary>
             <MeetingStage visit={visit} />
           </AreaBoundary>
+          {/* With many people, their tiles may be out of sight. */}
+          {askingToSpeak && <p className={styles.waiting}>Просят слово: {askingToSpeak}</p>}
           {count === 1 && (
             <p className={styles.waiting}>Пока здесь только вы. Остальные появятся, когда подключатся.</p>
           )}

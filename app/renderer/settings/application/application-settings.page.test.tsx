@@ -37,7 +37,7 @@ it('shows what the host says of the start at login when a change fails', async (
   expect(screen.queryByText('Не удалось найти установленный файл.')).toBeNull();
 });
 
-function openCloseDialog(response: CloseActionResponse) {
+function openCloseDialog(response: CloseActionResponse, isHeard = false) {
   let request = () => {};
   const respondToCloseRequest = vi.fn(async () => response);
   render(
@@ -50,6 +50,7 @@ function openCloseDialog(response: CloseActionResponse) {
         notifyCloseDialogReady: () => {},
         respondToCloseRequest,
       }}
+      isHeard={() => isHeard}
     />,
   );
   return { request: () => act(() => request()), respondToCloseRequest };
@@ -70,6 +71,11 @@ it('the close question stays while the tray is missing, and Escape keeps the win
   await userEvent.keyboard('{Escape}');
   expect(respondToCloseRequest).toHaveBeenLastCalledWith({ action: 'cancel', remember: false });
   await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+});
+
+it('whoever closes the window while others hear them reads that the tray does not end it', async () => {
+  openCloseDialog({ ok: true }, true).request();
+  expect(await screen.findByText(/вы останетесь в разговоре/)).toBeTruthy();
 });
 
 it('does not cover a recovery set, and still responds to the host', () => {

@@ -12,8 +12,14 @@ type ClosePlatform = Pick<
   'onCloseRequested' | 'notifyCloseDialogReady' | 'respondToCloseRequest'
 >;
 
+interface CloseAppDialogProps {
+  platform: ClosePlatform;
+  /** The user is in a conversation, and stays in it when only the window goes. */
+  isHeard: () => boolean;
+}
+
 /** Asks what the window's close button should do, until the user has chosen it in the settings. */
-export function CloseAppDialog({ platform }: { platform: ClosePlatform }) {
+export function CloseAppDialog({ platform, isHeard }: CloseAppDialogProps) {
   const [open, setOpen] = useState(false);
   const [remember, setRemember] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -50,6 +56,7 @@ export function CloseAppDialog({ platform }: { platform: ClosePlatform }) {
       <DialogContent forceOverlay closeLabel="Отмена">
         <DialogHeader title="Закрыть приложение?">
           Можно полностью закрыть Nadri или оставить приложение работать в системном трее.
+          {open && isHeard() && ' В трее вы останетесь в разговоре: микрофон сам не выключится.'}
         </DialogHeader>
         <CheckField checked={remember} onChange={setRemember}>
           Запомнить мой выбор

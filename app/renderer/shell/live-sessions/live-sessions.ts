@@ -146,6 +146,9 @@ export class LiveSessions implements AccountPart {
   readonly isTalking = (): boolean =>
     this.isInCall || (this.services.voice?.sessionActivity() ?? 'none') !== 'none';
 
+  /** Others may hear the user: in a call, a voice channel or a meeting. */
+  readonly isHeard = (): boolean => this.isTalking() || this.meeting.getState().leave !== null;
+
   /** Calls the listener whenever `isTalking` may have changed. Returns a function that unsubscribes it. */
   readonly subscribeToTalking = (listener: () => void): (() => void) => {
     const stops = [this.call.state.subscribe(listener), this.services.voice?.subscribe(listener)];
