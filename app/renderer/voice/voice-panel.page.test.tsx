@@ -7,7 +7,7 @@ import type { Stage } from './stage/stage';
 import { StageContext } from './stage/stage-context';
 import { VoicePanel } from './voice-panel';
 
-it('does not show a microphone as on that the channel does not let anybody hear', () => {
+it('tells a listener that nobody hears them, and lets them switch the microphone off before they may speak', () => {
   const setMuted = vi.fn();
   const state = createStore(() => ({
     ...initialState,
@@ -20,8 +20,8 @@ it('does not show a microphone as on that the channel does not let anybody hear'
       <VoicePanel onFocusLost={() => {}} />
     </StageContext>,
   );
-  const microphone = screen.getByRole('button', { name: 'Включить микрофон' });
-  expect(microphone.getAttribute('aria-description')).toContain('у вас нет разрешения говорить');
+  const microphone = screen.getByRole('button', { name: 'Выключить микрофон' });
+  expect(microphone.getAttribute('aria-description')).toContain('Вас не слышно');
   microphone.click();
-  expect(setMuted).not.toHaveBeenCalled();
+  expect(setMuted).toHaveBeenCalledWith(true);
 });

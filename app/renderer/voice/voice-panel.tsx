@@ -54,17 +54,16 @@ export function VoicePanel({ onFocusLost }: VoicePanelProps) {
       <div className={styles.buttons}>
         <PanelButton
           label={
-            serverMuted
-              ? 'Микрофон выключен модератором'
-              : muted || isListener
-                ? 'Включить микрофон'
-                : 'Выключить микрофон'
+            serverMuted ? 'Микрофон выключен модератором' : muted ? 'Включить микрофон' : 'Выключить микрофон'
           }
-          obstacle={
-            isListener && !serverMuted ? 'Вас не слышно: у вас нет разрешения говорить в этом канале' : null
+          // They are heard as soon as they may speak, unless they switch it off before.
+          note={
+            isListener && !muted && !serverMuted
+              ? 'Вас не слышно, пока вам не разрешат говорить в этом канале'
+              : null
           }
           icon={muted || deafened || serverMuted || isListener ? <MicOff /> : <Mic />}
-          isOn={muted || serverMuted || isListener}
+          isOn={muted || serverMuted}
           isDisabled={deafened || serverMuted}
           onClick={() => stage.voice.setMuted(!muted)}
         />
@@ -121,20 +120,32 @@ interface PanelButtonProps {
   isDisabled?: boolean;
   /** Why the button can't be used now. */
   obstacle?: string | null;
+  /** What else there is to know before it is used. */
+  note?: string | null;
   onClick: () => void;
 }
 
-function PanelButton({ label, icon, isOn, isPressed, isDisabled, obstacle, onClick }: PanelButtonProps) {
+function PanelButton({
+  label,
+  icon,
+  isOn,
+  isPressed,
+  isDisabled,
+  obstacle,
+  note,
+  onClick,
+}: PanelButtonProps) {
   const isBlocked = isDisabled || !!obstacle;
+  const hint = obstacle ?? note;
   return (
-    <Tooltip text={obstacle ?? label}>
+    <Tooltip text={hint ?? label}>
       <Button
         look="icon"
         aria-label={label}
         data-on={isOn || undefined}
         aria-pressed={isPressed}
         aria-disabled={isBlocked || undefined}
-        aria-description={obstacle ?? undefined}
+        aria-description={hint ?? undefined}
         onClick={() => !isBlocked && onClick()}
       >
         {icon}

@@ -39,7 +39,7 @@ test.each([
 test('a list left a little above its end moves there for a message only, not under a click', () => {
   const list = Object.defineProperties(document.createElement('div'), {
     scrollHeight: { value: HEIGHT },
-    clientHeight: { value: 500 },
+    clientHeight: { value: 500, configurable: true },
   });
   const { rerender } = renderHook(
     ({ newest }) => useStayAtEnd({ current: list }, { current: list }, newest),
@@ -51,6 +51,10 @@ test('a list left a little above its end moves there for a message only, not und
   // A pressed message gets the focus.
   rerender({ newest: 'one' });
   expect(list.scrollTop).toBe(1_450);
+  // A phone's keyboard must not cover what is being answered.
+  Object.defineProperty(list, 'clientHeight', { value: 200 });
+  rerender({ newest: 'one' });
+  expect(list.scrollTop).toBe(1_750);
   rerender({ newest: 'two' });
   expect(list.scrollTop).toBe(HEIGHT);
 });

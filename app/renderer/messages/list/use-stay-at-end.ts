@@ -17,19 +17,21 @@ export function useStayAtEnd(
   newestKey?: string | undefined,
 ) {
   const isHeld = useRef(true);
-  /** The user stopped just above the end: until the next message, nothing may move under the mouse. */
-  const isResting = useRef(false);
+  /** So far above the end the user has stopped: until the next message, nothing may move under the mouse. */
+  const restPx = useRef(0);
   const userScrolledAt = useRef(Number.NEGATIVE_INFINITY);
   const [isAway, setAway] = useState(false);
 
   const hold = useCallback(() => {
     const list = viewport.current;
-    if (list && isHeld.current && !isResting.current) list.scrollTop = list.scrollHeight;
+    if (!list || !isHeld.current) return;
+    const { scrollHeight, clientHeight } = list;
+    list.scrollTop = restPx.current > 0 ? scrollHeight - clientHeight - restPx.current : scrollHeight;
   }, [viewport]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: for each new message
   useLayoutEffect(() => {
-    isResting.current = false;
+    restPx.current = 0;
   }, [newestKey]);
   useLayoutEffect(hold);
 
@@ -69,7 +71,7 @@ export function useStayAtEnd(
         isFollowing = false;
         if (isUser) {
           isHeld.current = isAtEnd;
-          isResting.current = distance() > 1;
+          restPx.current = distance();
           // The list is still gliding after the finger was lifted.
           if (!isDragging) note();
         }
@@ -93,7 +95,7 @@ export function useStayAtEnd(
     stay: useCallback(() => {
       userScrolledAt.current = Number.NEGATIVE_INFINITY;
       isHeld.current = true;
-      isResting.current = false;
+      restPx.current = 0;
       hold();
       setAway(false);
     }, [hold]),

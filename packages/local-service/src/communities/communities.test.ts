@@ -449,12 +449,31 @@ describe('rights', () => {
     expect(await seen(channel, boris, vera)).toEqual([404, 200]);
   });
 
-  it('keeps a team in its channel that comes back after a right of everybody was changed outside', async () => {
+  it('lets nobody stay in a channel that came back whom its category keeps out since, whatever was changed for others outside', async () => {
+    const community = await Community.create(boris, vera);
+    const categoryId = await community.category('Правление');
+    const category = `categories/${categoryId}`;
+    await community.rule(category, 'role', community.everyone, { deny: ['VIEW_CHANNEL'] });
+    for (const { id } of [boris, vera])
+      await community.rule(category, 'member', id, { allow: ['VIEW_CHANNEL'] });
+    const channel = await community.channel('зарплаты', { categoryId });
+    await reorder(community, categoryId, [], [channel]);
+    const onlyReads: Rights = { allow: ['VIEW_CHANNEL'], deny: ['SEND_MESSAGES'] };
+    await community.rule(`channels/${channel.id}`, 'member', vera.id, onlyReads);
+    await reorder(community, categoryId, [channel], []);
+    await community.rule(category, 'member', boris.id, {});
+    expect(await seen(channel, boris, vera)).toEqual([404, 200]);
+  });
+
+  it.each([
+    ['a right of everybody was changed', true],
+    ['everybody was kept out for the first time', false],
+  ])('keeps a team in its channel that comes back after %s outside', async (_, isClosed) => {
     const community = await Community.create(boris, vera);
     const team = await community.role([], boris);
     const categoryId = await community.category('Команда');
     const category = `categories/${categoryId}`;
-    await community.rule(category, 'role', community.everyone, { deny: ['VIEW_CHANNEL'] });
+    if (isClosed) await community.rule(category, 'role', community.everyone, { deny: ['VIEW_CHANNEL'] });
     await community.rule(category, 'role', team, { allow: ['VIEW_CHANNEL'] });
     const channel = await community.channel('планы', { categoryId });
     await reorder(community, categoryId, [], [channel]);

@@ -62,9 +62,14 @@ export function registerRuleRoutes({ http, database }: Service, directory: Commu
     // So that it doesn't win over what is decided for a member by name.
     const depth = targetType === 'role' ? Math.max(0, ...rules.map((rule) => rule.depth)) : 0;
     // Alone, the rule for all would keep out whom the others let in.
-    const isKept = rules.some((rule) => rule.targetId === targetId && rule.keptFrom);
+    const isForAll = rights.roles.get(targetId)?.isEveryone ? 1 : 0;
     directory.change(community.id, () => {
-      if (isKept) database.run('UPDATE permissionRules SET keptFrom = NULL WHERE channelId = ?', placeId);
+      database.run(
+        'UPDATE permissionRules SET keptFrom = NULL WHERE channelId = ? AND (targetId = ? OR ?)',
+        placeId,
+        targetId,
+        isForAll,
+      );
       database.run(
         `UPDATE permissionRules SET allow = allow & ~?1, deny = deny & ~?1
          WHERE coalesce(channelId, categoryId) = ?2 AND communityId = ?3 AND targetId = ?4`,

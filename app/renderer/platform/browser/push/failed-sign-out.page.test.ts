@@ -163,3 +163,16 @@ it('leaves notifications off that the user has turned off since a sign-out was s
   await controller.retryRebind(client);
   expect(isNotified()).toBe(false);
 });
+
+it('keeps what the user wants to hear of when the answer to the new registration is lost', async () => {
+  await controller.unbind(client);
+  const register = vi.spyOn(client, 'register').mockImplementationOnce(async () => {
+    change({ id: 'record', enabled: true, messagesEnabled: true });
+    throw new Error('offline');
+  });
+  await controller.rebind(client);
+  expect(register).toHaveBeenCalledOnce();
+  await controller.refresh(client);
+  await controller.retryRebind(client);
+  expect(service.record).toMatchObject({ messagesEnabled: false });
+});

@@ -278,12 +278,11 @@ export class WebPushController {
   async retryRebind(client: WebPushClient): Promise<void> {
     const { unbound } = this;
     if (unbound ? unbound.client !== client || !unbound.isStaying : !isReturning()) return;
-    // The user may have changed them since.
-    const preferences = this.state.getState().subscription ?? unbound?.preferences;
     await this.enable(client);
     if (!isPushDeliverable(this.state.getState())) return;
     this.unbound = null;
     setReturning(false);
+    const preferences = unbound?.preferences;
     if (!preferences) return;
     const { messagesEnabled, callsEnabled, systemEventsEnabled, messagePreviewEnabled } = preferences;
     await this.updatePreferences(client, {
@@ -312,6 +311,7 @@ export class WebPushController {
     if (!this.state.getState().subscription || this.isChanging) return;
     await this.perform('Не удалось сохранить настройки уведомлений.', async () => {
       const changed = await client.updatePreferences(this.installationId, preferences);
+      if (this.unbound?.client === client) this.unbound.preferences = changed.subscription;
       await this.bind();
       return changed;
     });
