@@ -275,8 +275,9 @@ export class History {
     const { rosters } = await this.log.rosters.groupDevices(chatId);
     const owners = new Map(rosters.flatMap(({ userId, devices }) => devices.map(({ id }) => [id, userId])));
     const { messages } = await this.link.store.get_history({ chatId });
+    const { id: ownId } = await this.link.identity();
     const hasCopies = async () =>
-      (await this.log.groups.groupState(chatId))?.membershipPolicy === DEFERRED_HISTORY_POLICY;
+      !!(await this.log.groups.groupState(chatId))?.deferredHistoryDeviceIds?.includes(ownId);
     if (messages.length === 0 && !(await hasCopies())) return this.localPending(chatId);
     return readable(chatId, messages, ({ senderDeviceId }) => owners.get(senderDeviceId));
   }

@@ -37,6 +37,8 @@ test('a group takes a participant back after an account reset once a member has 
   await expect(renewed.transport.send(groupId, 'пустите')).rejects.toThrow(
     'Попросите собеседника открыть этот чат',
   );
+  // Nothing of what the others write counts as read.
+  expect(await renewed.transport.history(groupId)).toMatchObject({ length: 0, pendingMaterial: true });
   const stateOfClara = async () =>
     (await anna.transport.contactStates(groupId)).find(({ targetUserId }) => targetUserId === clara.userId)!;
   const state = await stateOfClara();
@@ -91,13 +93,41 @@ test('a new group begins with a participant who has reset the account before', a
   expect(await renewed.read(chatId)).toEqual(['новая группа', 'я здесь', 'и я']);
 });
 
-test('a group lets in whoever is invited after an account reset', async () => {
-  const nina = await resetAccount(world, await world.register('Нина'));
+test('new keys of a member let nobody in, though the founder was away as long as she had others', async () => {
+  const vera = await world.register('Вера');
   const chatId = await world.createGroup([anna, boris]);
-  await anna.client.post(`/chats/${chatId}/participants`, { participantUserId: nina.userId });
-  await anna.transport.resumeEnrollment(chatId);
-  await anna.transport.send(chatId, 'Нина, привет');
-  expect(await nina.read(chatId)).toEqual(['Нина, привет']);
+  await anna.client.post(`/chats/${chatId}/participants`, { participantUserId: vera.userId });
+  await boris.transport.send(chatId, 'Вера, привет');
+  expect(await vera.read(chatId)).toEqual(['Вера, привет']);
+  const stranger = await resetAccount(world, vera);
+  await boris.transport.send(chatId, 'где Вера?');
+  await anna.transport.send(chatId, 'тайна');
+  expect(await stranger.transport.history(chatId)).toHaveLength(0);
+});
+
+test('nobody writes to new keys of somebody with whom they have compared codes, because a founder has never met them', async () => {
+  const vera = await world.register('Вера');
+  const { chatId: ownId } = await boris.transport.beginDirect(vera.userId, 'привет');
+  await compareCodes(boris, ownId, vera);
+  await compareCodes(boris, groupId, anna);
+  const stranger = await resetAccount(world, vera);
+  const chatId = await world.createGroup([anna, stranger, boris]);
+  await stranger.transport.send(chatId, 'это Вера');
+  expect(await boris.read(chatId)).toEqual([]);
+  await expect(boris.transport.send(chatId, 'тайна')).rejects.toThrow('CHAT_RESET_ADMISSION_REQUIRED');
+  await compareCodes(boris, chatId, vera);
+  expect(await boris.read(chatId)).toEqual(['это Вера']);
+});
+
+test('who has accepted new keys in a chat of two without comparing lets them into no group', async () => {
+  const vera = await world.register('Вера');
+  const chatId = await world.createGroup([anna, vera, boris]);
+  const { chatId: ownId } = await anna.transport.beginDirect(vera.userId, 'привет');
+  const stranger = await resetAccount(world, vera);
+  const [contact] = await anna.transport.contactStates(ownId);
+  await anna.transport.continueUnverified(ownId, vera.userId, contact!.payload!);
+  await anna.transport.send(chatId, 'тайна');
+  expect(await stranger.transport.history(chatId)).toHaveLength(0);
 });
 
 /** Vera writes with new keys, but Boris has compared only the code of the former ones. */

@@ -64,6 +64,7 @@ export class FilesUnderWay {
   readonly state = createStore(() => ({ records: [] as readonly FilesRecord[] }));
   private readonly pageId = crypto.randomUUID();
   private writes: Promise<unknown> = Promise.resolve();
+  private isSignedOut = false;
 
   private readonly store = storeClient((operation, input) =>
     this.services.runtime.invokeCrypto(this.services.userId, operation, { ...input }),
@@ -88,6 +89,11 @@ export class FilesUnderWay {
     return () => {
       for (const stop of stops) stop();
     };
+  }
+
+  /** What the sign-out cuts off keeps its record: the next sign-in tells the user. */
+  signedOut(): void {
+    this.isSignedOut = true;
   }
 
   /** Resolves once the device has its record. */
@@ -277,7 +283,7 @@ export class FilesUnderWay {
   private write(id: string, files: FilesRecord | null): Promise<unknown> {
     const entry = { server: { chatId: id }, dirty: false, local: null, files };
     this.writes = this.writes
-      .then(() => this.store.set_draft_journal({ chatId: id, entry }))
+      .then(() => (this.isSignedOut ? undefined : this.store.set_draft_journal({ chatId: id, entry })))
       .catch((error) => console.warn('[composer] it is not noted which files are being sent', error));
     return this.writes;
   }

@@ -654,6 +654,21 @@ test.each([PLAIN, SAFE])(
   },
 );
 
+test('files that a sign-out has cut off are told at the next sign-in, and their caption comes back', async () => {
+  const before = await open();
+  before.write(PLAIN, 'три договора');
+  before.composer(PLAIN).addFiles([picture('а.pdf')]);
+  await before.composer(PLAIN).sendAttachments(true);
+  const signedOut = before.signOut();
+  // The account's uploads end with it.
+  before.uploads[0]!.onCancelled();
+  await signedOut;
+  await pause();
+  const after = await open({ disk: before.disk });
+  await pause();
+  expect([lostIn(after), after.text(PLAIN)]).toEqual([['а.pdf'], 'три договора']);
+});
+
 test('a voice note that waits for another one is a last word, too, and is not lost without a word', async () => {
   const { calls, call } = held<string>();
   const protectedChats = {

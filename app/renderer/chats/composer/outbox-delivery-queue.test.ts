@@ -106,6 +106,23 @@ test('whoever may write again is heard at once, whatever was refused before', as
   expect(window.sent).toEqual(['три']);
 });
 
+test('a message that was refused and now waits to be let in keeps its place before later ones', async () => {
+  let failure: Error | undefined = new ApiError('Forbidden', 403);
+  window.send = () => {
+    if (failure) throw failure;
+  };
+  const first = message('один');
+  void window.queue.enqueue(first);
+  await settle();
+  failure = new ChatWaitingError(existingChatPeerWaiting);
+  await window.queue.retry(first.id);
+  await settle();
+  failure = undefined;
+  void window.queue.enqueue(message('два'));
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(window.sent).toEqual(['один', 'два']);
+});
+
 test('a first message that is found in the history holds back nothing, though its sending had failed', async () => {
   window.send = ({ text }) => {
     if (text === 'первое') throw new ApiError('Bad request', 400);

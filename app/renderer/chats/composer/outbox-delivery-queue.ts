@@ -428,7 +428,7 @@ export class OutboxDeliveryQueue {
       const { id, state, chatId, route, retryable, failureCode } = item;
       const isPostponed = this.postponed.has(id);
       if (state === 'error' || this.held.has(id) || isPostponed) {
-        if (!HOLDS_BACK_NOTHING.has(failureCode)) blocked.add(chatKey(item));
+        if (isPostponed || !HOLDS_BACK_NOTHING.has(failureCode)) blocked.add(chatKey(item));
         if (retryable || isPostponed) unfinished.add(route);
         return false;
       }

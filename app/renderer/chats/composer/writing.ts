@@ -92,6 +92,7 @@ export class Writing implements AccountPart {
   }
 
   async forget(): Promise<void> {
+    this.files.signedOut();
     await this.drafts.forget();
   }
 }

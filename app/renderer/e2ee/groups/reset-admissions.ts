@@ -48,6 +48,8 @@ interface Computation {
   believed: Set<string>;
   /** With whom the user has ever compared codes, and the user. */
   compared: ReadonlySet<string>;
+  /** Signed by the group's founder. */
+  policy: ChatCryptoState['membershipPolicyProof'];
 }
 
 const NO_ANSWER: AdmissionAnswer = { scoped: false, canSponsor: false, admissions: [] };
@@ -153,7 +155,8 @@ export class ResetAdmissions {
     const groupId = local.groupId || state?.groupId || '';
     const { admissions } = answer;
     const { believed } = context;
-    const computation = { chatId, groupId, rosters, committed, admissions, believed, compared };
+    const policy = state?.membershipPolicyProof;
+    const computation = { chatId, groupId, rosters, committed, admissions, believed, compared, policy };
     await this.believeSponsored(computation, resets);
 
     const members = memberDevices(state);
@@ -163,7 +166,9 @@ export class ResetAdmissions {
       const { userId } = reset.roster;
       const isSponsored =
         !!admissionOf(admissions, reset) ||
-        (isMember && believed.has(userId) && (await this.sponsorAsFounder(chatId, state, reset, me)));
+        (isMember &&
+          views.get(userId)!.status !== 'changed' &&
+          (await this.sponsorAsFounder(chatId, state, reset, me)));
       const isInside = [...devicesSince(reset.roster, reset.event)].some((id) => members.has(id));
       if (!isSponsored) context.unsponsored.add(userId);
       if (!isInside && !(isSponsored && believed.has(userId))) context.outside.add(userId);
@@ -181,13 +186,16 @@ export class ResetAdmissions {
    * leave later. A revoked device's word counts no more: it may have been stolen.
    */
   private async believeSponsored(computation: Computation, resets: readonly Reset[]): Promise<void> {
-    const { chatId, groupId, rosters, committed, admissions, believed, compared } = computation;
-    // The service can bring anybody into a group, who would then sponsor anybody.
-    const maySponsor = ({ sponsorUserId, sponsorDeviceId, targetUserId }: ResetAdmission) =>
-      (compared.has(sponsorUserId) || !compared.has(targetUserId)) &&
+    const { chatId, groupId, rosters, committed, admissions, believed, compared, policy } = computation;
+    // The service can bring anybody into a group, who would then sponsor anybody. Its founder sponsors without comparing.
+    const hasCompared = ({ sponsorUserId, sponsorDeviceId }: ResetAdmission) =>
+      compared.has(sponsorUserId) && !!policy && policy.deviceId !== sponsorDeviceId;
+    const maySponsor = (admission: ResetAdmission) =>
+      (!compared.has(admission.targetUserId) || hasCompared(admission)) &&
       rosters.some(
         (roster) =>
-          roster.userId === sponsorUserId && activeDevices(roster).some(({ id }) => id === sponsorDeviceId),
+          roster.userId === admission.sponsorUserId &&
+          activeDevices(roster).some(({ id }) => id === admission.sponsorDeviceId),
       );
     const open = new Map<Reset, ResetAdmission>();
     for (const reset of resets) {
@@ -245,8 +253,8 @@ export class ResetAdmissions {
   }
 
   /**
-   * The device that founded a group has known everybody in it from the beginning. It lets in whoever came with the new keys,
-   * or has been compared since, and so gives the others its word.
+   * The device that founded a group lets in whoever had the new keys then, and so gives the others its word. Whoever came later
+   * may have been a member with other keys while it was away.
    */
   private async sponsorAsFounder(
     chatId: string,
@@ -254,8 +262,10 @@ export class ResetAdmissions {
     reset: Reset,
     me: DeviceIdentity,
   ): Promise<boolean> {
+    const { userId } = reset.roster;
     const isFounder = proof?.epoch === 0 && proof.sequence === 0 && proof.deviceId === me.id;
-    if (!isFounder || reset.roster.userId === this.link.userId) return false;
+    const wasThere = isFounder && (proof.rosterVersions[userId] ?? 0) >= reset.event.version;
+    if (!wasThere || userId === this.link.userId) return false;
     try {
       await this.postResetAdmission(chatId, groupId, reset, me);
       return true;
