@@ -133,10 +133,11 @@ it('takes the words typed after a first message into the new chat, and follows w
   const { page } = await open('anna');
   await startCreating(page, 'Новый личный чат');
   await find(page, 'boris');
-  await button(page, 'Написать пользователю Борис Громов').click();
+  await button(page, 'Написать пользователю Борис Громов').dblclick();
   const field = page.getByLabel('Новое сообщение');
-  await field.fill('Привет');
-  await field.press('Enter');
+  await page.locator('textarea:focus').waitFor({ timeout: 20_000 });
+  await page.keyboard.type('Привет');
+  await page.keyboard.press('Enter');
   await page.keyboard.type('как дла?');
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('ArrowLeft');

@@ -28,6 +28,16 @@ test.each<[string, unknown, string]>([
     'Файл изменился или удалён после выбора. Уберите его и выберите снова.',
   ],
   [
+    'a full disk',
+    new Error('ENOSPC: no space left on device, write'),
+    'На диске закончилось место. Освободите его и попробуйте ещё раз.',
+  ],
+  [
+    'the full storage of a browser',
+    new DOMException('', 'QuotaExceededError'),
+    'На диске закончилось место. Освободите его и попробуйте ещё раз.',
+  ],
+  [
     'a needed update',
     updateNeeded,
     'Обновите это приложение Nadri: для этой операции нужна поддержка подключения готовых устройств к защищённому чату.',

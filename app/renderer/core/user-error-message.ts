@@ -15,6 +15,7 @@ import {
   recipientAdmissionWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import { parseUpdateRequirement, type UpdateReason } from '@nadri/shared/e2ee/update-requirement';
+import { isDiskFull } from '@nadri/shared/full-disk';
 import { NO_RIGHTS_TEXT, translateServerError } from './server-error-texts';
 import { UserError } from './user-error';
 
@@ -28,6 +29,7 @@ export const tooManyAttachmentsText =
   'За одну отправку в защищённом чате доступно до 10 файлов общим размером до 32 МиБ.';
 export const alreadySentText = 'Сообщение уже отправлено.';
 export const fileChangedText = 'Файл изменился или удалён после выбора. Уберите его и выберите снова.';
+export const diskFullText = 'На диске закончилось место. Освободите его и попробуйте ещё раз.';
 export const historyGoneText = 'Старая история удалена.';
 export const protectedTargetText = 'Для этой пересылки выберите защищённый чат.';
 export const mentionsUnavailableText = 'Упоминания в защищённом чате пока недоступны.';
@@ -103,6 +105,7 @@ export function userErrorMessage(error: unknown): string {
   return (
     (requirement && UPDATE_TEXTS[requirement.reason]) ??
     (isChangedFile(error) ? fileChangedText : undefined) ??
+    (isDiskFull(error) ? diskFullText : undefined) ??
     protectedChatText(message, error) ??
     (inner instanceof Error && inner.name === 'CryptoNetworkError'
       ? 'Не удалось связаться с сервером. Проверьте подключение к интернету.'

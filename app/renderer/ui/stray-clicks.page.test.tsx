@@ -48,6 +48,21 @@ it.each([
   expect(onDelete).toHaveBeenCalledOnce();
 });
 
+it('leaves the focus where the first click of a double click has put it', () => {
+  listenDuringTest(refuseStrayClicks);
+  render(
+    <>
+      <button type="button">Написать</button>
+      <main>Чат</main>
+    </>,
+  );
+  const press = (text: string, detail: number) => {
+    fireEvent.pointerDown(screen.getByText(text), { pointerType: 'mouse' });
+    return fireEvent.mouseDown(screen.getByText(text), { detail });
+  };
+  expect([press('Написать', 1), press('Чат', 2), press('Чат', 1)]).toEqual([true, false, true]);
+});
+
 it('keeps every click on what stays under the pointer, unless it does something else now', () => {
   listenDuringTest(refuseStrayClicks);
   const onMute = vi.fn();

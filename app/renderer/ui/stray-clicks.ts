@@ -63,6 +63,8 @@ export function refuseStrayClicks(): void {
 
   window.addEventListener('pointerdown', remember, true);
   window.addEventListener('pointercancel', forget, true);
+  // It would take the focus from what the first click has opened.
+  window.addEventListener('mousedown', refuse, true);
   window.addEventListener('click', refuse, true);
   window.addEventListener('dblclick', refuse, true);
 }

@@ -6,6 +6,11 @@ import { MemoryPlatform } from '../testing/memory-platform';
 import { type SessionLoadStatus, SessionStorage } from './session-storage';
 import { StoredSessionKeeper } from './stored-session';
 
+vi.mock(import('node:fs'), async (original) => {
+  const fs = await original();
+  return { ...fs, writeFileSync: vi.fn(fs.writeFileSync) };
+});
+
 const SESSION = { accessToken: 'access', refreshToken: 'refresh' };
 const cipher = new MemoryPlatform('').secretStore;
 
@@ -60,6 +65,17 @@ describe('when the file cannot be changed', () => {
     expect(JSON.stringify(error.mock.calls)).not.toContain('access');
     keeper.clear();
     expect(keeper.current).toBeNull();
+  });
+
+  it('keeps the newest session on a full disk, where the one before would end the sign-in', () => {
+    const storage = new SessionStorage(path, cipher);
+    storage.save({ accessToken: 'a long one of before', refreshToken: 'replaced' });
+    vi.mocked(writeFileSync).mockImplementationOnce(() => {
+      throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+    });
+    storage.save(SESSION);
+    expect(storage.load()).toEqual(SESSION);
+    expect(readdirSync(folder)).toEqual(['session.bin']);
   });
 
   it('keeps what was stored while encryption is unavailable', () => {

@@ -1,5 +1,16 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  ftruncateSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import { dirname } from 'node:path';
 import type { SecretStore } from '@nadri/desktop-platform/platform';
 import { isPlainRecord } from '@nadri/shared/values';
@@ -72,8 +83,22 @@ export class SessionStorage {
     try {
       writeFileSync(temporary, data, { mode: 0o600 });
       renameSync(temporary, this.filePath);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOSPC') throw error;
+      this.overwrite(data);
     } finally {
       rmSync(temporary, { force: true });
+    }
+  }
+
+  /** Needs no room on a full disk. Nothing is at stake: the service no longer accepts the session that was there. */
+  private overwrite(data: Buffer): void {
+    const file = openSync(this.filePath, 'r+');
+    try {
+      writeSync(file, data, 0, data.length, 0);
+      ftruncateSync(file, data.length);
+    } finally {
+      closeSync(file);
     }
   }
 

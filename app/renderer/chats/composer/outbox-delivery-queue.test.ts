@@ -351,6 +351,19 @@ test('a message that can not be stored stays in sight and may be tried again', a
   expect(window.sent).toEqual(['один']);
 });
 
+test('messages written while the disk was full are stored and go out once there is room', async () => {
+  store.before = (operation) => {
+    if (operation === 'outbox_put') throw new Error('ENOSPC: no space left on device, write');
+  };
+  for (const text of ['один', 'два']) await window.queue.enqueue(message(text)).catch(() => {});
+  await window.queue.online();
+  expect(window.states).toEqual({ один: 'error', два: 'error' });
+  store.before = () => {};
+  await window.queue.online();
+  await settle();
+  expect(window.sent).toEqual(['один', 'два']);
+});
+
 test('a message stopped while it is sent neither goes on nor comes back', async () => {
   let fail = (_: Error) => {};
   window.send = () =>

@@ -91,6 +91,8 @@ const HOLDS_BACK_NOTHING = new Set<string | undefined>([
   'SEND_FORBIDDEN',
 ]);
 
+const withoutFailure = ({ error: _, failureCode: __, ...item }: OutboxItem): OutboxItem => item;
+
 const attemptLock = (id: string): string => `nadri-outbox-attempt-${id}`;
 
 /** Some chats respond slowly; more at a time would use up the connections that other requests need. */
@@ -215,14 +217,17 @@ export class OutboxDeliveryQueue {
   enqueue(item: OutboxItem): Promise<QueuedItem> {
     const running = this.writing.get(item.id);
     if (running) return running;
-    const write = this.put(item).finally(() => this.writing.delete(item.id));
+    this.keep({ ...withoutFailure(item), state: 'waiting' }, false);
+    return this.write(item);
+  }
+
+  private write(item: OutboxItem): Promise<QueuedItem> {
+    const write = this.put(withoutFailure(item)).finally(() => this.writing.delete(item.id));
     this.writing.set(item.id, write);
     return write;
   }
 
   private async put(item: OutboxItem): Promise<QueuedItem> {
-    const { error: _, failureCode: __, ...fresh } = item;
-    this.keep({ ...fresh, state: 'waiting' }, false);
     // After a restart, a draft that is already being sent stays in the text field until the stored messages are read.
     await this.loading?.catch(() => {});
     const earlier = [...this.items.values()].find(
@@ -235,14 +240,14 @@ export class OutboxDeliveryQueue {
       return earlier;
     }
     try {
-      const answer = await this.store.outbox_put({ item: fresh });
+      const answer = await this.store.outbox_put({ item });
       const stored = this.keep(answer.item, true);
       this.services.stored(stored);
       this.wake();
       return stored;
     } catch (error) {
       const failure = { error: this.services.describe(error), failureCode: sendFailureCode(error) };
-      this.keep({ ...fresh, state: 'error', ...failure }, false);
+      this.keep({ ...item, state: 'error', ...failure }, false);
       throw error;
     }
   }
@@ -267,11 +272,27 @@ export class OutboxDeliveryQueue {
     await this.start();
     await this.list();
     await this.repairLegacyDeferred();
+    await this.storeLate();
     for (const { id, durable, state, retryable } of [...this.items.values()]) {
       if (durable && state === 'error' && retryable) await this.patch(id, { state: 'waiting', error: '' });
     }
     this.emit();
     this.wake();
+  }
+
+  /** What was written while the disk was full is safe, and can go out, as soon as there is room. */
+  private async storeLate(): Promise<void> {
+    const unsafe = [...this.items.values()].filter(
+      ({ id, durable, failureCode }) =>
+        !durable && failureCode === 'SEND_DISK_FULL' && !this.writing.has(id) && !this.held.has(id),
+    );
+    for (const item of unsafe) {
+      const isStored = await this.write(item).then(
+        () => true,
+        () => false,
+      );
+      if (!isStored) return;
+    }
   }
 
   /** An older version gave up messages permanently that only wait for their chat's new keys. */

@@ -234,11 +234,15 @@ function focusOnceShown(find: () => HTMLElement | null | undefined, onEnd?: () =
   const deadline = performance.now() + FOCUS_PATIENCE_MS;
   const stop = () => {
     cancelAnimationFrame(frame);
-    window.removeEventListener('pointerdown', finish);
+    window.removeEventListener('mousedown', yieldTo);
   };
   const finish = () => {
     stop();
     onEnd?.();
+  };
+  /** A user who clicks meanwhile has chosen another place, but not with the rest of a double click. */
+  const yieldTo = ({ detail }: MouseEvent) => {
+    if (detail < 2) finish();
   };
   const tryToFocus = () => {
     const element = find();
@@ -248,8 +252,7 @@ function focusOnceShown(find: () => HTMLElement | null | undefined, onEnd?: () =
     else frame = requestAnimationFrame(tryToFocus);
   };
   let frame = requestAnimationFrame(tryToFocus);
-  // A user who clicks meanwhile has chosen another place.
-  window.addEventListener('pointerdown', finish);
+  window.addEventListener('mousedown', yieldTo);
   return stop;
 }
 

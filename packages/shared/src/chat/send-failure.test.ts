@@ -42,6 +42,7 @@ test.each([
   [new ChatWaitingError(groupRekeyWaiting), 'SEND_MATERIAL_PENDING'],
   [Object.assign(new Error('x'), { name: 'CryptoNetworkError' }), 'SEND_NETWORK'],
   [new Error('Load Failed'), 'SEND_NETWORK'],
+  [new Error('ENOSPC: no space left on device, write'), 'SEND_DISK_FULL'],
   ['network', 'SEND_UNKNOWN'],
 ])('%s becomes %s', (error, code) => {
   expect(sendFailureCode(error)).toBe(code);

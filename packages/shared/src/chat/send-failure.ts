@@ -6,6 +6,7 @@ import {
   isDeviceUnconfirmed,
   isGroupMaterialPending,
 } from '../e2ee/enrollment-error';
+import { isDiskFull } from '../full-disk';
 
 /**
  * Why a message could not be sent, as a fixed code that is safe to store and show: it contains no path, no id and no
@@ -18,6 +19,7 @@ export const SEND_FAILURE_CODES = [
   'SEND_UPDATE_REQUIRED',
   'SEND_FORBIDDEN',
   'SEND_NETWORK',
+  'SEND_DISK_FULL',
   'SEND_LOCAL_IDENTITY',
   'SEND_DEVICE_UNCONFIRMED',
   'SEND_GROUP_MISMATCH',
@@ -105,6 +107,7 @@ export function sendFailureCode(error: unknown): SendFailureCode {
   const message = error instanceof Error ? error.message : '';
   const known = MESSAGE_CODES.get(message);
   if (known) return known;
+  if (isDiskFull(error)) return 'SEND_DISK_FULL';
   if (isDeviceUnconfirmed(error)) return 'SEND_DEVICE_UNCONFIRMED';
   const http = sendHttpFailure(error);
   if (http) return HTTP_STATUS_CODES.get(http.status) ?? `SEND_HTTP_${http.operation}_${http.status}`;
@@ -141,6 +144,7 @@ const REASONS: Record<FixedCode, string> = {
   SEND_FORBIDDEN: 'Сервер запретил отправку. Проверьте право писать в этот чат; повтор не обходит запрет.',
   SEND_NETWORK:
     'Не удалось связаться с сервером. Проверьте интернет; Nadri повторит отправку после восстановления связи.',
+  SEND_DISK_FULL: 'На диске закончилось место. Освободите его: Nadri отправит сообщение автоматически.',
   SEND_LOCAL_IDENTITY:
     'На этом устройстве нет ключей защищённого общения. Восстановите доступ через существующее доверенное устройство или сохранённый код восстановления, затем повторите отправку.',
   SEND_DEVICE_UNCONFIRMED:

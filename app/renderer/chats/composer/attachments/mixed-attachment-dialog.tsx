@@ -211,9 +211,8 @@ function DialogFiles({
           <ComposerTextarea
             aria-label="Подпись"
             value={attachmentCaption}
-            onChange={(text) => {
-              if (!sending) composer.changeCaption(text, attachmentDismissedUrls);
-            }}
+            disabled={sending}
+            onChange={(text) => composer.changeCaption(text, attachmentDismissedUrls)}
             onKeyDown={(event) => {
               if (event.key !== 'Enter' || event.shiftKey) return;
               event.preventDefault();
