@@ -129,11 +129,21 @@ it('keeps the keyboard in a meeting when a notification opens a chat behind it',
 type Point = readonly [number, number];
 
 /** As a finger does on a real touch screen, where the browser may take a movement for scrolling. */
-async function swipe(page: Page, [fromX, fromY]: Point, [toX, toY]: Point): Promise<void> {
+async function touchScreen(page: Page) {
   const session = await page.context().newCDPSession(page);
-  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
-    session.send('Input.dispatchTouchEvent', { type, touchPoints });
   await session.send('Emulation.setTouchEmulationEnabled', { enabled: true });
+  return (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints });
+}
+
+async function tap(page: Page, [x, y]: Point): Promise<void> {
+  const touch = await touchScreen(page);
+  // Sent together: with a pause between them it would be a long press.
+  await Promise.all([touch('touchStart', [{ x, y }]), touch('touchEnd', [])]);
+}
+
+async function swipe(page: Page, [fromX, fromY]: Point, [toX, toY]: Point): Promise<void> {
+  const touch = await touchScreen(page);
   await touch('touchStart', [{ x: fromX, y: fromY }]);
   for (let step = 1; step <= 10; step++) {
     const along = (from: number, to: number) => from + ((to - from) * step) / 10;
@@ -170,7 +180,7 @@ it('shows the list or the chat where there is no room for both, and takes the fo
   await waitUntil('the entry has the focus', () => entry.evaluate((element) => element.matches(':focus')));
 
   const { x, y } = (await entry.boundingBox())!;
-  await swipe(page, [x + 20, y + 20], [x + 20, y + 20]);
+  await tap(page, [x + 20, y + 20]);
   await openChat(page, 'Работа');
   expect(await isWriting(page)).toBe(false);
   await swipe(page, [6, 400], [300, 410]);

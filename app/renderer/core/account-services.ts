@@ -17,7 +17,7 @@ import {
 } from '@nadri/api-client';
 import { cryptoCapabilityHeaders } from './crypto-capabilities';
 import { isPageOnline } from './page-environment';
-import { serviceFetch } from './service-fetch';
+import { type ServiceRequest, serviceFetch } from './service-fetch';
 
 interface AccountServicesOptions {
   baseUrl: string;
@@ -90,7 +90,7 @@ export class AccountServices {
   }
 
   /** Fetches from any address; token and cookies go to the service only. */
-  readonly fetch = async (url: string, init: RequestInit = {}): Promise<Response> => {
+  readonly fetch = async (url: string, init: ServiceRequest = {}): Promise<Response> => {
     if (this.savedOnly && !this.token) throw new TypeError('Not signed in yet');
     const signal = init.signal ? AbortSignal.any([this.closed, init.signal]) : this.closed;
     return serviceFetch(url, this.token, { ...init, signal }, this.options.baseUrl);

@@ -1,4 +1,10 @@
 import { API_ORIGIN } from '@nadri/shared/configuration';
+import { sendUpload } from './upload-request';
+
+export interface ServiceRequest extends RequestInit {
+  /** Large: it goes on as long as something goes out. */
+  isUpload?: boolean;
+}
 
 /**
  * The one function that adds the access token to a request. Addresses come from peers, too: only the service itself
@@ -7,7 +13,7 @@ import { API_ORIGIN } from '@nadri/shared/configuration';
 export async function serviceFetch(
   url: string,
   token: string | null | undefined,
-  init: RequestInit = {},
+  { isUpload, ...init }: ServiceRequest = {},
   serviceOrigin: string = API_ORIGIN,
 ): Promise<Response> {
   const address = new URL(url, serviceOrigin);
@@ -16,5 +22,6 @@ export async function serviceFetch(
   }
   const headers = new Headers(init.headers);
   if (token) headers.set('Authorization', `Bearer ${token}`);
-  return fetch(address.href, { ...init, headers });
+  const send = isUpload ? sendUpload : fetch;
+  return send(address.href, { ...init, headers });
 }

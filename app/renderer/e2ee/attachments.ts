@@ -12,6 +12,7 @@ import { UserError } from '../core/user-error';
 import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
 import { chatPath } from './chat-records';
 import type { RunningUpload } from './coordination';
+import { beginCryptoActivity } from './crypto-activity';
 import type { DeviceLink } from './device-link';
 import type { GroupLog } from './groups/group-log';
 import type { DraftVersion } from './groups/self-delivery';
@@ -203,6 +204,8 @@ export class Attachments {
 
   /** Until then only the page has the files, so the application waits for that when it is closed. */
   private async store(message: MessageWithFiles) {
+    // Not while they go up: that may take an hour, in which the account has other things to do.
+    const endActivity = beginCryptoActivity(this.link.userId);
     const work = this.encrypt(message).then(async (upload) => {
       // Known by now as a rule: then the message ends its caption's draft also after a restart.
       upload.draftVersion = await Promise.race([message.draftVersion, undefined]);
@@ -214,6 +217,7 @@ export class Attachments {
     try {
       return await work;
     } finally {
+      endActivity();
       closeAnyway();
     }
   }
@@ -313,7 +317,14 @@ export class Attachments {
     // The form's own content type names its boundary.
     const { 'Content-Type': _, ...headers } = await this.link.proofHeaders('PUT', path);
     const fetch = unlessSilent(this.link.services.fetch);
-    const init = { method: 'PUT', headers, body: form, credentials: 'include', signal } as const;
+    const init = {
+      method: 'PUT',
+      headers,
+      body: form,
+      credentials: 'include',
+      signal,
+      isUpload: true,
+    } as const;
     const response = await fetch(this.link.baseUrl + path, init).catch((error) => {
       throw signal.aborted ? error : cryptoNetworkError();
     });

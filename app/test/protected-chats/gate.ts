@@ -14,7 +14,10 @@ export class Gate {
   private look = () => {};
   private running: Promise<unknown> = Promise.resolve();
 
-  constructor(readonly device: Installation) {
+  constructor(
+    readonly device: Installation,
+    quiet: DeviceTrustServices['quiet'] = async () => {},
+  ) {
     this.trust = new DeviceTrust({
       createTransport: () => {
         const transport = qrLoginOf(device);
@@ -39,7 +42,7 @@ export class Gate {
         onCloseRequested: () => () => {},
       },
       signals: { isOnline: () => true, isHidden: () => false },
-      quiet: async () => {},
+      quiet,
       historyChanged: () => {},
       reloadPage: () => {},
     } as unknown as DeviceTrustServices);

@@ -1,7 +1,10 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { waitForCryptoQuiet } from '../../renderer/e2ee/crypto-activity';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import { ChatWindow, playPage } from './chat-window';
+import { Gate } from './gate';
 import { breakOff, stopAt } from './interrupt';
+import { signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -100,4 +103,24 @@ test('interrupted files that are cancelled stay here, though their chat was open
   expect(await cancelling).toBe('cancelled');
   await Promise.allSettled(opening);
   expect(await boris.device.read(id)).not.toContain('не тому');
+});
+
+test('while files go up, a new phone that wants to connect is shown', async () => {
+  const { device } = anna;
+  const id = await world.createGroup([device, boris.device]);
+  const put = stopAt(device, new RegExp(`^before PUT .*${id}`));
+  anna.close();
+  anna = new ChatWindow(device, 'Анна');
+  const composer = anna.chats.composer({ chatId: id });
+  composer.addFiles([fileOf('видео').file]);
+  const sending = composer.sendAttachments(true);
+  await put.reached;
+  const phone = await signIn(world, device);
+  const request = await trustOf(phone).createTransfer();
+  const gate = new Gate(device, (isOver) => waitForCryptoQuiet(device.userId, isOver));
+  await expect.poll(() => gate.state.incomingRequest).toMatchObject({ id: request.id });
+  gate.stop();
+  put.goOn();
+  await sending;
+  expect(await boris.device.read(id)).toHaveLength(1);
 });

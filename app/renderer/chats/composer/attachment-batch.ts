@@ -7,7 +7,6 @@ import { E2EE_ATTACHMENT_LIMIT, E2EE_ATTACHMENT_LIMIT_MESSAGE } from '@nadri/sha
 import { clientMessageIdOf } from '../../attachments/uploads/attachment-upload-queue';
 import { fixFileType, isMediaType } from '../../content/media-files';
 import { alreadySentText, chatNotReadyText, draftConflictText } from '../../core/user-error-message';
-import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { ComposedText } from './composed-text';
 import type { ComposerState } from './composer';
@@ -186,7 +185,6 @@ export class AttachmentSender {
       this.batch = { messageId: crypto.randomUUID(), files, sendAsFile, caption: caption.text };
     }
     const { messageId } = this.batch;
-    const endActivity = beginCryptoActivity(services.userId);
     try {
       if (store.entry(chatId).conflict) throw new Error(draftConflictText);
       await services.files.begin({
@@ -208,7 +206,6 @@ export class AttachmentSender {
       this.batch = null;
     } finally {
       if (message.signal.aborted) services.files.end(messageId);
-      endActivity();
     }
   }
 }

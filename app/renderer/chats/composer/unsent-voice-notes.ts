@@ -1,7 +1,6 @@
 import { ApiError, type ChatCryptoMode, type ChatsClient } from '@nadri/api-client';
 import { usesMultipartUpload } from '@nadri/shared/attachments/upload-limits';
 import { chatNotReadyText, userErrorMessage } from '../../core/user-error-message';
-import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { UnsentVoiceNote, VoiceNote } from './composer';
 import type { ChatModes } from './drafts';
@@ -128,20 +127,15 @@ export class UnsentVoiceNotes {
 
   /** Resolves once the chat shows the message, so that it never seems lost. */
   private async sendOne(entry: Entry): Promise<void> {
-    const { protectedChats, userId } = this.services;
+    const { protectedChats } = this.services;
     const mode = await this.begin(entry);
     if (mode === 'legacy_plain') return this.sendPlain(entry);
     if (mode === 'e2ee_enrolling') throw new Error(chatNotReadyText);
     const { id, note, reply } = entry;
-    const endActivity = beginCryptoActivity(userId);
-    try {
-      const item = { ...note, displayMode: 'media', kind: 'voice' } as const;
-      const messageData = { linkPreviewDisabled: false, ...(reply && { reply }) };
-      await protectedChats.sendAttachments(this.chatId, '', [item], { messageId: id, messageData });
-      await this.services.messages(this.chatId).readStored();
-    } finally {
-      endActivity();
-    }
+    const item = { ...note, displayMode: 'media', kind: 'voice' } as const;
+    const messageData = { linkPreviewDisabled: false, ...(reply && { reply }) };
+    await protectedChats.sendAttachments(this.chatId, '', [item], { messageId: id, messageData });
+    await this.services.messages(this.chatId).readStored();
   }
 
   private async sendPlain(entry: Entry): Promise<void> {
