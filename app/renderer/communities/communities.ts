@@ -292,10 +292,8 @@ export class Communities implements AccountPart {
 
   /** As it is called outside of its community. */
   channelName(chatId: string): string | undefined {
-    const names = Object.values(this.state.getState().records).flatMap(({ name, channels }) =>
-      channels.flatMap((channel) => (channel.chatId === chatId ? `${name} · #${channel.name}` : [])),
-    );
-    return names[0];
+    const channel = this.channelOf(chatId);
+    return channel && `${this.communityOf(chatId)!.name} · #${channel.name}`;
   }
 
   private channelToShow({ channels }: Community, selectedId: string | null | undefined): string | null {

@@ -1,7 +1,7 @@
 import type { User } from '@nadri/api-client';
 import { sendFailureCode } from '@nadri/shared/chat/send-failure';
+import type { StoreApi } from 'zustand/vanilla';
 import { AccountCalls } from '../calls/account-calls';
-import type { OutboxState } from '../chats/composer/outbox';
 import { type AccountChats, openChats } from '../chats/open-chats';
 import { SavedChats } from '../chats/saved-chats';
 import { Communities } from '../communities/communities';
@@ -183,20 +183,21 @@ export function openAccount(
     checkPartner: (...asked) => chats.list.checkPartner(...asked),
     refreshChats: () => chats.list.refresh(),
   });
-  const refusals = ({ items }: OutboxState) =>
-    items.filter(({ failureCode }) => failureCode === 'SEND_FORBIDDEN').length;
-  chats.outbox.state.subscribe((state, before) => {
-    if (refusals(state) > refusals(before)) relationships.refreshShown();
-  });
-  const failures = ({ jobs }: ReturnType<typeof attachments.uploads.state.getState>) =>
-    jobs.filter(({ status }) => status === 'error').length;
-  attachments.uploads.state.subscribe((state, before) => {
-    if (failures(state) > failures(before)) relationships.refreshShown();
-  });
+  /** Whoever was just refused may be able to ask for a conversation. */
+  const lookWhenMore = <T>({ subscribe }: Pick<StoreApi<T>, 'subscribe'>, count: (state: T) => number) =>
+    subscribe((state, before) => {
+      if (count(state) > count(before)) relationships.refreshShown();
+    });
+  lookWhenMore(
+    chats.outbox.state,
+    ({ items }) => items.filter(({ failureCode }) => failureCode === 'SEND_FORBIDDEN').length,
+  );
+  lookWhenMore(
+    attachments.uploads.state,
+    ({ jobs }) => jobs.filter(({ status }) => status === 'error').length,
+  );
   // Those of plain chats, which go neither way.
-  chats.composers.state.subscribe(({ failedVoiceNotes }, before) => {
-    if (failedVoiceNotes > before.failedVoiceNotes) relationships.refreshShown();
-  });
+  lookWhenMore(chats.composers.state, ({ failedVoiceNotes }) => failedVoiceNotes);
   const invitation = new Invitation({ communitiesApi, navigation });
   const links = new Links({
     usersApi,

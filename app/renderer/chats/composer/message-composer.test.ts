@@ -36,6 +36,16 @@ function held<T>() {
 }
 
 /** The names of files that the user is told about. */
+/** The device has stored these files, and they never arrive. */
+function endlessUploads() {
+  const ids: string[] = [];
+  const sendAttachments: ProtectedChats['sendAttachments'] = (...[, , , details]) => {
+    ids.push(details!.messageId!);
+    return new Promise(() => {});
+  };
+  return { ids, sendAttachments };
+}
+
 const lostIn = ({ writing }: PlayedWindow) =>
   writing.files.state.getState().records.flatMap(({ state, names }) => (state === 'lost' ? names : []));
 
@@ -500,12 +510,9 @@ test.each([
   ['before they are uploaded', PLAIN, [], ['а.pdf', 'б.pdf'], 'три договора'],
   ['before it hears that they are out', PLAIN, ['stored', 'sent'], [], ''],
 ])('files whose application is closed %s are not lost without a word', async (_, chat, steps, lost, text) => {
-  const ids: string[] = [];
+  const { ids, sendAttachments } = endlessUploads();
   const protectedChats: Partial<ProtectedChats> = {
-    sendAttachments: (...[, , , details]) => {
-      ids.push(details!.messageId!);
-      return new Promise(() => {});
-    },
+    sendAttachments,
     unsentMessages: async () => (steps.length === 1 ? ids : []),
     localHistory: async () => (steps.length === 2 ? ids.map((messageId) => ({ messageId })) : []) as never,
   };
@@ -544,16 +551,13 @@ test.each([
 });
 
 test('files that are still uploaded after a restart are last words, and their caption comes back when they are cancelled', async () => {
-  let ids: string[] = [];
+  const { ids, sendAttachments } = endlessUploads();
   const protectedChats: Partial<ProtectedChats> = {
-    sendAttachments: (...[, , , details]) => {
-      ids.push(details!.messageId!);
-      return new Promise(() => {});
-    },
+    sendAttachments,
     unsentMessages: async () => ids,
     localHistory: async () => [],
     cancelPending: async () => {
-      ids = [];
+      ids.length = 0;
       return 'cancelled';
     },
   };
@@ -754,12 +758,9 @@ test.each([PLAIN, SAFE])(
 );
 
 test('a caption that comes back while other files are chosen stays below theirs', async () => {
-  let ids: string[] = [];
+  const { ids, sendAttachments } = endlessUploads();
   const protectedChats: Partial<ProtectedChats> = {
-    sendAttachments: (...[, , , details]) => {
-      ids.push(details!.messageId!);
-      return new Promise(() => {});
-    },
+    sendAttachments,
     unsentMessages: async () => ids,
   };
   const before = await open({ protectedChats });
@@ -771,7 +772,7 @@ test('a caption that comes back while other files are chosen stays below theirs'
   await pause();
   const composer = after.composer(SAFE);
   composer.addFiles([picture('б.pdf')]);
-  ids = [];
+  ids.length = 0;
   after.writing.files.chatsChanged();
   await pause();
   composer.changeCaption('к другому', []);
