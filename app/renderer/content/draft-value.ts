@@ -14,6 +14,8 @@ export interface DraftValue {
   dismissedPreviewUrls: string[];
   replyToMessageId?: string;
   replyQuote?: ReplyQuote;
+  /** For whom alone it is, in a protected chat of two. Absent in drafts of earlier versions. */
+  partnerId?: string;
 }
 
 export interface DraftServerState extends DraftState<DraftValue> {

@@ -214,7 +214,7 @@ test.each(['has written there', 'has only opened it'])(
   },
 );
 
-test.each(['a text', 'a file'])(
+test.each(['a text', 'a text of the last run', 'a file'])(
   '%s begun from the profile of a person goes to nobody to whom the service gives the chat before it is sent',
   async (what) => {
     const { chatId } = (await eva.client.post('/chats/direct/enroll', { participantUserId: anna.userId }))
@@ -222,13 +222,19 @@ test.each(['a text', 'a file'])(
     for (const one of [eva, anna, eva]) await one.transport.resumeEnrollment(chatId).catch(() => {});
     listed = () => ({ title: 'Клара', directUserId: clara.userId });
     const { chats: shown } = await openWindow(anna);
-    const composer = shown.composer({ chatId });
-    if (what === 'a text') composer.change({ text: SECRET });
-    else composer.addFiles([new File([SECRET], 'тайна.txt')]);
+    let composer = shown.composer({ chatId });
+    if (what === 'a file') composer.addFiles([new File([SECRET], 'тайна.txt')]);
+    else composer.change({ text: SECRET });
     listed = () => ({ title: 'Клара' });
-    await shown.list.refresh();
-    await (what === 'a text' ? composer.submit() : composer.sendAttachments(true));
-    if (what === 'a text') await isOver(anna);
+    if (what === 'a text of the last run') {
+      await expect.poll(() => composer.state.getState().draftDurable).toBe(true);
+      window!.close();
+      anna.restart();
+      composer = (await openWindow(anna)).chats.composer({ chatId });
+      await expect.poll(() => composer.state.getState().text).toBe(SECRET);
+    } else await shown.list.refresh();
+    await (what === 'a file' ? composer.sendAttachments(true) : composer.submit());
+    if (what !== 'a file') await isOver(anna);
     expect(await heard(chatId)).toEqual([]);
   },
 );

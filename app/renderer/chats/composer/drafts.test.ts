@@ -444,3 +444,24 @@ both('%s: a kept draft of a chat that refuses is not read again and again', asyn
   expect(getDraft.mock.calls.filter(([id]) => id === chat).length).toBeLessThan(5);
   expect(after.text(chat)).toBe('недописанное');
 });
+
+test.each(['after a restart', 'on another device'])(
+  'what is being written to somebody stays theirs %s, whoever the service says is in the chat by then',
+  async (where) => {
+    const partners = (userId: string) => ({ partners: { [SAFE]: userId } });
+    const before = await open(partners('clara'));
+    before.write(SAFE, 'тайна');
+    before.write(SAFE, 'тайна для Клары');
+    await pause();
+    const disk = before.kill();
+    const after = await open({ ...partners('eva'), ...(where === 'after a restart' && { disk }) });
+    after.composer(SAFE).show();
+    await pause();
+    after.write(SAFE, 'тайна для Клары, и только для неё');
+    await after.composer(SAFE).submit();
+    after.write(SAFE, 'здравствуйте, Ева');
+    await after.composer(SAFE).submit();
+    const { items } = after.writing.outbox.state.getState();
+    expect(items.map(({ targetUserId }) => targetUserId)).toEqual(['clara', 'eva']);
+  },
+);

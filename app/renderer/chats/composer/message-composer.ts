@@ -1,7 +1,7 @@
 import type { ChatsClient } from '@nadri/api-client';
 import { MAX_MESSAGE_LENGTH, type OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { createStore } from 'zustand/vanilla';
-import { canonicalJson, type DraftValue, sameDraftValue } from '../../content/draft-value';
+import { canonicalJson, type DraftValue } from '../../content/draft-value';
 import { firstPreviewUrl } from '../../content/first-preview-url';
 import { markdownOfPlainText } from '../../content/markdown/writer';
 import { rebaseMentions } from '../../content/mention-typing';
@@ -84,7 +84,7 @@ interface Edit {
   isSaving: boolean;
 }
 
-function writtenOf({ replyToMessageId, replyQuote, ...value }: DraftValue): Written {
+function writtenOf({ replyToMessageId, replyQuote, partnerId: _, ...value }: DraftValue): Written {
   const reply = replyToMessageId && replyQuote ? { messageId: replyToMessageId, quote: replyQuote } : null;
   return { ...value, reply };
 }
@@ -212,11 +212,13 @@ export class MessageComposer implements Composer, DraftFollower {
     this.state.setState({ draftConflict: conflict, draftDurable: store.isDurable(key) });
     if (conflict || isPaused || mutationId === this.outgoingDraft) return;
     const value = store.value(key);
-    // A draft without text isn't stored, so a reply chosen here stays.
-    if ((!before.text && !value.text) || sameDraftValue(value, draftOf(before))) return;
     const written = value.text ? writtenOf(value) : { ...NOTHING_WRITTEN };
+    // A draft without text isn't stored, so a reply chosen here stays.
+    if ((!before.text && !value.text) || contentOf(written) === contentOf(before)) return;
     if (edit) edit.written = written;
     else this.state.setState(written);
+    // Begun before a restart or on another device, when the service may have named somebody else.
+    this.partnerId = value.partnerId ?? this.partnerId;
   }
 
   keepReturned(value: DraftValue): boolean {

@@ -12,6 +12,8 @@ export interface SecureDraftServices {
   readonly runtime: Pick<CryptoRuntime, 'invokeCrypto'>;
   /** A new one for each operation. */
   selfGroup(): Pick<SelfGroupTransport, 'read' | 'write'>;
+  /** The other person in a direct chat. */
+  partnerOf(chatId: string): string | undefined;
 }
 
 /** Drafts of protected chats: encrypted on the device, and for the account's own devices at the service. */
@@ -57,7 +59,9 @@ export class SecureDraftStore extends DraftStore {
 
   override edit(chatId: string, value: DraftValue, isNew?: boolean): void {
     markCryptoActivity(this.listener.userId);
-    super.edit(chatId, value, isNew);
+    const before = isNew ? null : this.entry(chatId).local;
+    const partnerId = value.partnerId ?? before?.partnerId ?? this.services.partnerOf(chatId);
+    super.edit(chatId, partnerId ? { ...value, partnerId } : value, isNew);
   }
 
   protected persist(chatId: string): Promise<void> {
