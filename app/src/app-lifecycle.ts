@@ -33,6 +33,8 @@ export interface CloseRequestOptions {
   showFallbackCloseDialog: () => Promise<CloseDialogResult>;
   showTrayUnavailableError: () => void;
   hideMainWindow: () => void;
+  /** Tells the page that its window is in the tray, although nobody was asked. */
+  announceHidden: () => void;
   closeAuxiliaryViewer: () => void;
   requestQuit: (reason: ApplicationQuitReason) => void;
 }
@@ -46,7 +48,7 @@ export class CloseRequestController {
   constructor(private readonly options: CloseRequestOptions) {}
 
   handleCloseRequest(event: CancellableEvent): void {
-    const { getBehavior, getQuitReason, requestQuit, showCloseDialog } = this.options;
+    const { getBehavior, getQuitReason, requestQuit, showCloseDialog, announceHidden } = this.options;
     if (getQuitReason()) return;
     event.preventDefault();
     const behavior = getBehavior();
@@ -55,7 +57,7 @@ export class CloseRequestController {
       return;
     }
     if (behavior === 'minimize_to_tray') {
-      this.minimizeToTray(false);
+      if (this.minimizeToTray(false).ok) announceHidden();
       return;
     }
     if (this.dialogPending) return;

@@ -144,11 +144,12 @@ describe('links', () => {
 });
 
 describe('closing the main window', () => {
-  it('hides to the tray and comes back from it', async () => {
+  it('hides to the tray, tells the page, and comes back from it', async () => {
     const { platform, main } = await start();
     platform.call(main(), 'app-settings:set-close-behavior', 'minimize_to_tray');
     expect(main().clickClose()).toBe(false);
     expect(main().isVisible).toBe(false);
+    expect(main().sent).toContainEqual(['app-close:hidden']);
     platform.trayMenu?.onMenu('open');
     expect(main().isVisible).toBe(true);
   });

@@ -219,6 +219,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
       services.globalInput.cancelCapture();
       mainWindow.current?.hide();
     },
+    announceHidden: () => mainWindow.send('app-close:hidden'),
     closeAuxiliaryViewer: () => services.imageViewer.close({ restoreFocus: false }),
     requestQuit: (reason) => quit.request(reason),
   });

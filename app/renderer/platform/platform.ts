@@ -152,6 +152,8 @@ export interface PlatformAdapter {
   /** From now on the page shows the dialog for closing. */
   notifyCloseDialogReady(): void;
   onCloseRequested: Subscription;
+  /** The close button has put the window into the tray, as the user has chosen it once. */
+  onHiddenToTray: Subscription;
   respondToCloseRequest(result: CloseDialogResult): Promise<CloseActionResponse>;
   /** The application quits when the callback's promise has settled, or after a while. */
   onBeforeQuit(callback: () => Promise<unknown>): () => void;

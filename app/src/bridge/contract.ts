@@ -344,6 +344,7 @@ export const events = {
   /** The id of the handshake, to be returned on "app:shutdown-ready". */
   'app:before-quit': { to: 'main', payload: type<number>() },
   'app-close:requested': { to: 'main' },
+  'app-close:hidden': { to: 'main' },
   'app-settings:close-behavior-changed': { to: 'main', payload: type<CloseBehavior>() },
   'invite:open': { to: 'main', payload: type<string>() },
   'user-link:open': { to: 'main', payload: type<string>() },

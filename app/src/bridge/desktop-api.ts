@@ -90,6 +90,7 @@ export function createDesktopApi(
     setLaunchAtLogin: (enabled: boolean) => request('app-settings:set-launch-at-login', enabled),
     notifyCloseDialogReady: () => send('app-close:renderer-ready'),
     onCloseRequested: listenTo('app-close:requested'),
+    onHiddenToTray: listenTo('app-close:hidden'),
     respondToCloseRequest: (result: CloseDialogResult) => request('app-close:respond', result),
     /** The host waits for the callback before it quits, but not for long. */
     onBeforeQuit: (callback: () => Promise<unknown>) =>

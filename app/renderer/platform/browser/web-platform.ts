@@ -289,6 +289,7 @@ export class WebPlatformAdapter implements PlatformAdapter {
 
   notifyCloseDialogReady(): void {}
   onCloseRequested = never;
+  onHiddenToTray = never;
 
   async respondToCloseRequest() {
     return { ok: false, error: UNSUPPORTED };

@@ -93,6 +93,8 @@ class Surroundings {
         onPushToTalkStart: key('press'),
         onPushToTalkEnd: key('release'),
         onMicrophoneToggle: key('toggle'),
+        onHiddenToTray: key('hide'),
+        showNotification: async ({ body }) => !!this.shown.push(body),
       },
       tab: {
         take: (onTaken) => {
@@ -251,4 +253,17 @@ it('sends the release of a key to the session that got the press', () => {
     'talk in call false',
     'talk in channel false',
   ]);
+});
+
+it('tells whoever closes the window into the tray during a conversation that they stay in it', () => {
+  const { keys, sessions, shown } = world;
+  keys['hide']!();
+  expect(shown).toEqual([]);
+  world.activity = 'conflict';
+  keys['hide']!();
+  world.activity = 'none';
+  sessions.setMeeting(() => {});
+  keys['hide']!();
+  const notice = expect.stringContaining('вы остаётесь в разговоре');
+  expect(shown).toEqual([notice, notice]);
 });

@@ -44,7 +44,10 @@ export interface VoiceSession extends MicrophoneControls {
 export interface LiveSessionsServices {
   readonly userId: string;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'voiceSnapshot'>;
-  readonly platform: Pick<PlatformAdapter, 'onPushToTalkStart' | 'onPushToTalkEnd' | 'onMicrophoneToggle'>;
+  readonly platform: Pick<
+    PlatformAdapter,
+    'onPushToTalkStart' | 'onPushToTalkEnd' | 'onMicrophoneToggle' | 'onHiddenToTray' | 'showNotification'
+  >;
   /** Missing where there are no voice channels. */
   readonly voice?: VoiceSession | undefined;
   readonly tab: Pick<LiveTab, 'take' | 'leave'>;
@@ -104,6 +107,7 @@ export class LiveSessions implements AccountPart {
       platform.onPushToTalkStart(() => this.router.pushToTalkStart()),
       platform.onPushToTalkEnd(() => this.router.pushToTalkEnd()),
       platform.onMicrophoneToggle(() => this.router.microphoneToggle()),
+      platform.onHiddenToTray(() => this.hiddenToTray()),
       this.call.state.subscribe(changed),
       voice?.subscribe(changed),
       subscribeRealtime(realtime, { closing: () => this.coordinator.cancelAll() }),
@@ -148,6 +152,12 @@ export class LiveSessions implements AccountPart {
 
   /** Others may hear the user: in a call, a voice channel or a meeting. */
   readonly isHeard = (): boolean => this.isTalking() || this.meeting.getState().leave !== null;
+
+  private hiddenToTray(): void {
+    if (!this.isHeard()) return;
+    const body = 'Окно в трее, а вы остаётесь в разговоре: микрофон сам не выключится.';
+    this.services.platform.showNotification({ kind: 'call', title: 'Nadri', body }).catch(() => {});
+  }
 
   /** Calls the listener whenever `isTalking` may have changed. Returns a function that unsubscribes it. */
   readonly subscribeToTalking = (listener: () => void): (() => void) => {
