@@ -138,8 +138,7 @@ it('takes a member with new keys back into a protected channel once another one 
   await anna.getByRole('button', { name: /^Борис Громов/ }).click();
   await anna.getByLabel(/^Я сравнил новый код/).click();
   await anna.getByRole('button', { name: 'Сохранить сверку кода' }).click();
-  await anna.getByRole('button', { name: 'Подтвердить подключение в этот чат' }).click();
-  await anna.getByText(/^Новые ключи подключены/).waitFor();
+  await anna.getByText('Сверка кода сохранена для ваших устройств.').waitFor();
   await anna.keyboard.press('Escape');
   await write(anna, 'С возвращением', boris);
   await write(boris, 'Спасибо', anna);

@@ -19,6 +19,8 @@ function openAccount(count: number) {
   const here = { groupId: 'group', sequence: 5 };
   const looks: string[] = [];
   const members = [{ deviceId: 'laptop' }];
+  /** With whom codes were compared. */
+  const pins: Record<string, object> = {};
   const committedMembers = vi.fn(async () => members);
   const receiving = { sync: vi.fn(async (_chatId: string) => {}) };
   const parts = {
@@ -28,6 +30,7 @@ function openAccount(count: number) {
       coordination: new CryptoCoordination(),
       services: { storage },
       store: {
+        contact_pins: async () => ({ pins }),
         deferred_send: async () => ({ deferred: null }),
         set_aside_chats: async () => ({ chatIds: [] }),
         forget_left_groups: async () => ({ done: true }),
@@ -68,7 +71,7 @@ function openAccount(count: number) {
     looks.length = 0;
     return { ...(await upkeep.maintainGroups()), looks: [...looks] };
   };
-  return { chats, here, members, committedMembers, receiving, maintain, restart };
+  return { chats, here, members, pins, committedMembers, receiving, maintain, restart };
 }
 
 test('many groups take turns after a start, and one with news goes at once', async () => {
@@ -141,4 +144,18 @@ test('a group whose members can not be read keeps no other from its turn', async
   committedMembers.mockRejectedValueOnce(new Error('damaged'));
   for (const chat of chats) chat.upkeepMark = 'second';
   expect((await maintain()).looks).toEqual(['chat 0', 'chat 1']);
+});
+
+test('all groups are looked through once more after codes were compared, in turns and over a restart', async () => {
+  const { pins, maintain, restart } = openAccount(50);
+  for (let isComplete = false; !isComplete; ) ({ isComplete } = await maintain());
+  pins['boris'] = { revision: 1, checkpoint: {} };
+  const first = await maintain();
+  expect(first).toMatchObject({ isComplete: false });
+  expect(first.looks.length).toBeLessThan(25);
+  restart();
+  const second = await maintain();
+  const third = await maintain();
+  expect(new Set([...first.looks, ...second.looks, ...third.looks]).size).toBe(50);
+  expect((await maintain()).looks).toEqual(['chat 0']);
 });

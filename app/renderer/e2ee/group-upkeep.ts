@@ -1,3 +1,5 @@
+import { contactPinSnapshot } from '@nadri/shared/e2ee/contact-trust';
+import { sha } from '@nadri/shared/e2ee/encoding';
 import type { Attachments } from './attachments';
 import { memberDevices, type RecoveryChat } from './chat-records';
 import type { DeviceLink } from './device-link';
@@ -83,6 +85,8 @@ export class GroupUpkeep {
           'Ожидаем обновления ключей ваших устройств. Откройте Nadri на другом доверенном устройстве; попытка повторится автоматически.',
       });
     }
+    const { pins } = await this.link.store.contact_pins();
+    orderly.noteCompared(await sha(contactPinSnapshot(pins)));
     const waitingHere = await this.waitingHere();
     let routineLooks = 0;
     let isComplete = true;

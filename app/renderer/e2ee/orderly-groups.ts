@@ -28,6 +28,9 @@ const MEMBERS_FOR_EACH_FIRST = 32;
 /** In place of the mark of a group that this device has just come into. */
 const NOT_SEEN = 'not seen';
 
+/** Beside the chats in the storage. */
+const COMPARED = 'compared codes';
+
 /** What is still to be done in a group that is in order: renew the keys with which this device came, or let in another. */
 export type OpenMatter = 'first keys' | 'device outside';
 
@@ -41,6 +44,8 @@ export class OrderlyGroups {
   private readonly groups = new Map<string, OrderlyGroup>();
   private readonly met: Set<string>;
   private readonly key: string;
+  /** Stands for all codes that the user has compared. */
+  private compared: unknown;
 
   /** After a start, those groups are known that have not changed since the last run. */
   constructor(
@@ -55,10 +60,19 @@ export class OrderlyGroups {
     this.key = `nadri:orderly-groups:v2:${deviceId}`;
     const lines = storage && readStoredJson(storage, this.key);
     if (!isPlainRecord(lines)) return;
+    this.compared = ownEntry(lines, COMPARED);
     for (const chat of chats) {
       const isUnchanged = !!chat.upkeepMark && ownEntry(lines, chat.chatId) === lineOf(chat);
       if (isUnchanged) this.trust(chat, Math.random() * TRUST_MS);
     }
+  }
+
+  /** Somebody with new keys may wait in any group until the user has compared their code, perhaps on another device. */
+  noteCompared(compared: string): void {
+    if (this.compared === compared) return;
+    this.compared = compared;
+    for (const [chatId, known] of this.groups)
+      this.groups.set(chatId, { ...known, trustedUntil: 0, isTemporary: true });
   }
 
   /** Whether the chat has come since the start, and this device has not been seen in its group before. */
@@ -141,8 +155,9 @@ export class OrderlyGroups {
   save(): void {
     const lasting = [...this.groups].filter(([, { isTemporary }]) => !isTemporary);
     const lines = lasting.map(([chatId, { line }]) => [chatId, line]);
+    const stored = { ...Object.fromEntries(lines), [COMPARED]: this.compared };
     try {
-      this.storage?.setItem(this.key, JSON.stringify(Object.fromEntries(lines)));
+      this.storage?.setItem(this.key, JSON.stringify(stored));
     } catch {
       // Without room all groups are looked through again.
     }

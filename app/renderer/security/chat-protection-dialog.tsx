@@ -170,7 +170,7 @@ interface ContactCodeProps {
 function changeText({ groupScoped, groupAdmitted }: ContactState): string {
   if (!groupScoped) return 'Отправка новых сообщений приостановлена. Сверьте новый код с собеседником.';
   if (groupAdmitted) return 'Новые ключи уже подключены к чату. Вы лично этот код ещё не сверяли.';
-  return 'Новые ключи ожидают допуска в чат. Сверьте код, затем подтвердите подключение, если у вас есть право.';
+  return 'Новые ключи ожидают допуска в чат. Сверьте код: если у вас есть право, участник подключится автоматически.';
 }
 
 function ContactCode({ contact, name, protection, state }: ContactCodeProps) {

@@ -1,9 +1,9 @@
 import { TestClient } from '@nadri/local-service/testing/client';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { ChatCryptoState } from '../../renderer/e2ee/chat-records';
 import type { KnownHistory } from '../../renderer/e2ee/history';
 import type { Installation } from './installation';
-import { compareCodes, resetAccount } from './trusted-devices';
+import { compareCodes, maintain, resetAccount } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -20,6 +20,7 @@ beforeAll(async () => {
   expect(await anna.read(groupId)).toEqual(['это я']);
   expect(await boris.read(groupId)).toEqual(['это я']);
 });
+afterEach(() => void vi.useRealTimers());
 afterAll(() => world.close());
 
 /** Anna compares the codes and lets the person in again. */
@@ -223,4 +224,54 @@ test('who had no keys yet reads the copies also of a participant who has reset t
   await gleb.transport.ensureKeyPackage();
   await anna.transport.send(chatId, 'Глеб с нами');
   expect(await gleb.read(chatId)).toEqual(['это снова я', 'Глеб с нами']);
+});
+
+/** What these devices do by themselves while nobody opens a chat. */
+async function idle(...devices: Installation[]): Promise<void> {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  for (let pass = 0; pass < 4; pass++) {
+    for (const device of devices) await maintain(device);
+    vi.advanceTimersByTime(15_000);
+  }
+}
+
+test('whose new code a member has compared in any chat comes into all common groups', async () => {
+  const vera = await world.register('Вера');
+  const chatId = await world.createGroup([boris, anna, vera]);
+  const { chatId: ownId } = await anna.transport.beginDirect(vera.userId, 'привет');
+  await compareCodes(anna, ownId, vera);
+  await idle(anna, boris);
+  const renewed = await resetAccount(world, vera);
+  await idle(anna, boris, renewed);
+  await boris.transport.send(chatId, 'тайна');
+  expect(await renewed.transport.history(chatId)).toMatchObject({ length: 0, pendingMaterial: true });
+
+  await compareCodes(anna, ownId, renewed);
+  const laterId = await world.createGroup([boris, anna]);
+  await boris.client.post(`/chats/${laterId}/participants`, { participantUserId: vera.userId });
+  await idle(anna, boris, renewed);
+  for (const id of [chatId, laterId]) {
+    await renewed.transport.send(id, 'это снова я');
+    expect(await boris.read(id)).toContain('это снова я');
+  }
+  expect(await renewed.read(chatId)).not.toContain('тайна');
+});
+
+test('a service that refuses the word of a member is not asked again with each message', async () => {
+  const vera = await world.register('Вера');
+  const chatId = await world.createGroup([anna, boris, vera]);
+  await resetAccount(world, vera);
+  const { services } = anna;
+  const { fetch } = services;
+  let offers = 0;
+  services.fetch = async (url, init) => {
+    if (init.method !== 'POST' || !url.endsWith('/reset-admissions')) return fetch(url, init);
+    offers++;
+    return Response.json({ message: 'Group state changed' }, { status: 409 });
+  };
+  await compareCodes(anna, chatId, vera);
+  for (const text of ['раз', 'два', 'три']) await anna.transport.send(chatId, text);
+  services.fetch = fetch;
+  expect(await boris.read(chatId)).toEqual(['раз', 'два', 'три']);
+  expect(offers).toBe(1);
 });

@@ -13,6 +13,7 @@ import {
   memberDevices,
 } from '../chat-records';
 import type { DeviceIdentity, DeviceLink } from '../device-link';
+import { isCryptoNetworkError } from '../transport-errors';
 import type { Groups } from './groups';
 
 interface AdmissionAnswer {
@@ -52,6 +53,9 @@ interface Computation {
   policy: ChatCryptoState['membershipPolicyProof'];
 }
 
+/** A service that refuses a word is not asked with each message. */
+const REFUSED_MS = 10 * 60_000;
+
 const NO_ANSWER: AdmissionAnswer = { scoped: false, canSponsor: false, admissions: [] };
 
 const pinKey = (chatId: string, { roster, event }: Reset) =>
@@ -72,6 +76,20 @@ const admissionOf = (admissions: readonly ResetAdmission[], { roster, event }: R
     ({ targetUserId, resetEventHash }) =>
       targetUserId === roster.userId && resetEventHash === event.eventHash,
   );
+
+/**
+ * Whether this device has founded the group with somebody who had the new keys then. Whoever came later may have been a member
+ * with other keys while it was away.
+ */
+const isFoundedWith = (
+  { roster, event }: Reset,
+  { membershipPolicyProof: proof }: ChatCryptoState,
+  me: DeviceIdentity,
+) =>
+  proof?.epoch === 0 &&
+  proof.sequence === 0 &&
+  proof.deviceId === me.id &&
+  (proof.rosterVersions[roster.userId] ?? 0) >= event.version;
 
 /** The sponsor is one of the group's members; which of its devices has signed doesn't matter, as long as it is trusted. */
 export async function verifyResetAdmission(
@@ -163,12 +181,16 @@ export class ResetAdmissions {
     const me = await this.link.identity();
     const isMember = !!state?.groupId && hasCredential(committed, me);
     for (const reset of resets) {
-      const { userId } = reset.roster;
+      const { userId, canRead } = reset.roster;
+      const { status } = views.get(userId)!;
+      // As long as the user has compared the code that counts now, this device gives the word in each group.
+      const isCompared = status === 'verified' && answer.canSponsor && canRead;
       const isSponsored =
         !!admissionOf(admissions, reset) ||
         (isMember &&
-          views.get(userId)!.status !== 'changed' &&
-          (await this.sponsorAsFounder(chatId, state, reset, me)));
+          userId !== this.link.userId &&
+          (isCompared || (status !== 'changed' && isFoundedWith(reset, state, me))) &&
+          (await this.giveWord(chatId, state.groupId, reset, me)));
       const isInside = [...devicesSince(reset.roster, reset.event)].some((id) => members.has(id));
       if (!isSponsored) context.unsponsored.add(userId);
       if (!isInside && !(isSponsored && believed.has(userId))) context.outside.add(userId);
@@ -244,33 +266,26 @@ export class ResetAdmissions {
       );
       const isBetter = hasReset(sponsorUserId) && !hasReset(this.link.userId);
       if (isSponsorHere && !isBetter) continue;
-      try {
-        await this.postResetAdmission(chatId, groupId, reset, me);
-      } catch {
-        // Tried again at the next computation.
-      }
+      await this.giveWord(chatId, groupId, reset, me);
     }
   }
 
-  /**
-   * The device that founded a group lets in whoever had the new keys then, and so gives the others its word. Whoever came later
-   * may have been a member with other keys while it was away.
-   */
-  private async sponsorAsFounder(
+  /** Without being asked. Returns whether the service has taken it. */
+  private async giveWord(
     chatId: string,
-    { groupId, membershipPolicyProof: proof }: ChatCryptoState,
+    groupId: string,
     reset: Reset,
     me: DeviceIdentity,
   ): Promise<boolean> {
-    const { userId } = reset.roster;
-    const isFounder = proof?.epoch === 0 && proof.sequence === 0 && proof.deviceId === me.id;
-    const wasThere = isFounder && (proof.rosterVersions[userId] ?? 0) >= reset.event.version;
-    if (!wasThere || userId === this.link.userId) return false;
+    const { wordsRefusedUntil } = this.link.coordination;
+    const key = `${me.id}:${groupId}:${reset.event.eventHash}`;
+    if (performance.now() < (wordsRefusedUntil.get(key) ?? 0)) return false;
     try {
       await this.postResetAdmission(chatId, groupId, reset, me);
       return true;
-    } catch {
-      // Tried again at the next computation.
+    } catch (error) {
+      // Otherwise tried again at the next computation, of which each message has several.
+      if (!isCryptoNetworkError(error)) wordsRefusedUntil.set(key, performance.now() + REFUSED_MS);
       return false;
     }
   }
