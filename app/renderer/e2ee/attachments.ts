@@ -6,6 +6,7 @@ import {
 } from '@nadri/shared/e2ee/attachment-envelope';
 import type { PendingAttachmentUpload } from '@nadri/shared/e2ee/crypto-record';
 import { b64, unb64 } from '@nadri/shared/e2ee/encoding';
+import type { DraftValue } from '../content/draft-value';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { beforeClosing } from '../core/closing';
 import { UserError } from '../core/user-error';
@@ -277,10 +278,18 @@ export class Attachments {
       if (signal.aborted) throw new Error(interruptedText);
       await this.uploadObject(signal, envelope, ciphertext, clientEventId);
     }
-    const draftVersion = (await preparing) ?? upload.draftVersion;
+    const draftVersion = (await preparing) ?? upload.draftVersion ?? (await this.draftWithCaption(upload));
     if (signal.aborted) throw new Error(interruptedText);
     const messageData = upload.messageData as MessageData | undefined;
     await this.log.sending.send(chatId, upload.textSource, { ...upload, messageData, draftVersion });
+  }
+
+  /** Uploads of earlier versions don't say which draft ends with their message. */
+  private async draftWithCaption({ chatId, textSource }: PendingAttachmentUpload) {
+    const { saved } = await this.link.store.get_draft_payload({ chatId });
+    const draft = saved?.payload;
+    if (!draft || (draft['value'] as DraftValue | null)?.text !== textSource) return undefined;
+    return { revision: Number(draft['baseRevision']) + 1, mutationId: String(draft['mutationId']) };
   }
 
   private async uploadObject(

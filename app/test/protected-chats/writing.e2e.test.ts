@@ -118,21 +118,39 @@ test.each(['plain', 'protected'])(
   },
 );
 
-test('the caption of files that go out after a restart is nowhere a draft any more', async () => {
-  const draft = async () => (await anna.selfGroup.read(safeId)).value;
-  const composer = desk.composer(safeId);
-  await desk.writing.drafts.open(safeId);
-  composer.addFiles([new File(['Итого: 100'], 'Смета.txt')]);
-  composer.changeCaption('Вот смета', []);
-  await expect.poll(draft).toMatchObject({ text: 'Вот смета' });
-  anna.watch = (step) => (/^PUT .*attachments/.test(step) ? 'die before' : 'go on');
-  void composer.sendAttachments(true);
-  await anna.death;
-  desk = desk.restart();
-  await anna.read(safeId);
-  await expect.poll(() => boris.read(safeId)).toContain('Вот смета');
-  expect(await draft()).toBeNull();
-});
+test.each(['a restart', 'an update'])(
+  'the caption of files that go out after %s is nowhere a draft any more',
+  async (what) => {
+    const caption = `Смета: ${what}`;
+    const draft = async () => (await anna.selfGroup.read(safeId)).value;
+    const composer = desk.composer(safeId);
+    await desk.writing.drafts.open(safeId);
+    composer.addFiles([new File(['Итого: 100'], 'Смета.txt')]);
+    composer.changeCaption(caption, []);
+    await expect.poll(draft).toMatchObject({ text: caption });
+    const { invokeCrypto } = anna.runtime;
+    if (what === 'an update') {
+      // The version before has noted neither the files nor which draft is their caption.
+      anna.runtime.invokeCrypto = async (userId, op, input: { entry?: object; pending?: object } = {}) => {
+        if (input.entry && 'files' in input.entry) return {};
+        const pending = input.pending && { ...input.pending, draftVersion: undefined };
+        return invokeCrypto(userId, op, { ...input, ...(pending && { pending }) });
+      };
+    }
+    anna.watch = (step) => (/^PUT .*attachments/.test(step) ? 'die before' : 'go on');
+    void composer.sendAttachments(true);
+    await anna.death;
+    desk = desk.restart();
+    await anna.read(safeId);
+    await expect.poll(() => boris.read(safeId)).toContain(caption);
+    expect(await draft()).toBeNull();
+    desk.composer(safeId).show();
+    const { secureStore } = desk.writing.drafts;
+    await expect
+      .poll(() => secureStore.entry(safeId), { timeout: 10_000 })
+      .toMatchObject({ local: null, server: { value: null } });
+  },
+);
 
 test('a refused protected message keeps no other chat waiting, and arrives once when it is repeated', async () => {
   const otherId = await world.createGroup([anna, boris]);
