@@ -1,9 +1,11 @@
 import { TestClient } from '@nadri/local-service/testing/client';
+import { type MembershipPolicyProof, membershipPolicyText } from '@nadri/shared/e2ee/group-membership-policy';
+import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import type { ChatCryptoState } from '../../renderer/e2ee/chat-records';
+import { type ChatCryptoState, lastReset } from '../../renderer/e2ee/chat-records';
 import type { KnownHistory } from '../../renderer/e2ee/history';
 import type { Installation } from './installation';
-import { compareCodes, maintain, resetAccount } from './trusted-devices';
+import { compareCodes, maintain, resetAccount, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -106,29 +108,124 @@ test('new keys of a member let nobody in, though the founder was away as long as
   expect(await stranger.transport.history(chatId)).toHaveLength(0);
 });
 
-test('nobody writes to new keys of somebody with whom they have compared codes, because a founder has never met them', async () => {
-  const vera = await world.register('Вера');
-  const { chatId: ownId } = await boris.transport.beginDirect(vera.userId, 'привет');
-  await compareCodes(boris, ownId, vera);
-  await compareCodes(boris, groupId, anna);
-  const stranger = await resetAccount(world, vera);
-  const chatId = await world.createGroup([anna, stranger, boris]);
-  await stranger.transport.send(chatId, 'это Вера');
-  expect(await boris.read(chatId)).toEqual([]);
-  await expect(boris.transport.send(chatId, 'тайна')).rejects.toThrow('CHAT_RESET_ADMISSION_REQUIRED');
-  await compareCodes(boris, chatId, vera);
-  expect(await boris.read(chatId)).toEqual(['это Вера']);
+test.each([
+  ['a founder has never met them', false],
+  ['somebody else signs that the group began otherwise', true],
+])(
+  'nobody writes to new keys of somebody with whom they have compared codes, because %s',
+  async (_, isForged) => {
+    const [vera, dina, spy] = await world.registerAll('Вера', 'Дина', 'Ева');
+    for (const person of [vera, anna]) {
+      const { chatId: ownId } = await dina.transport.beginDirect(person.userId, 'привет');
+      await compareCodes(dina, ownId, person);
+    }
+    const stranger = await resetAccount(world, vera);
+    const chatId = await world.createGroup([anna, stranger, dina, spy]);
+    if (isForged) {
+      const path = `/crypto/chats/${chatId}/state`;
+      const { membershipPolicyProof } = await spy.transport.request<ChatCryptoState>('GET', path);
+      const { id: deviceId, publicKey: credentialPublicKey } = await spy.transport.identity();
+      const rosterVersions = { [spy.userId]: 1 };
+      const own = { userId: spy.userId, deviceId, credentialPublicKey, rosterVersions };
+      const proof = { ...membershipPolicyProof!, ...own };
+      proof.signature = await spy.transport.sign(membershipPolicyText(proof));
+      dina.falsify = (asked, answer) =>
+        asked === path ? { ...(answer as object), membershipPolicyProof: proof } : answer;
+    }
+    await stranger.transport.send(chatId, 'это Вера');
+    expect(await dina.read(chatId)).toEqual([]);
+    await expect(dina.transport.send(chatId, 'тайна')).rejects.toThrow('CHAT_RESET_ADMISSION_REQUIRED');
+    await compareCodes(dina, chatId, vera);
+    expect(await dina.read(chatId)).toEqual(['это Вера']);
+  },
+);
+
+test('who has compared codes with a founder and a participant takes the word of the founder, who has compared the new ones', async () => {
+  const [vera, dina] = await world.registerAll('Вера', 'Дина');
+  const chatId = await world.createGroup([anna, vera, dina]);
+  await dina.read(chatId);
+  for (const person of [anna, vera]) await compareCodes(dina, chatId, person);
+  const renewed = await resetAccount(world, vera);
+  await approve(chatId, vera);
+  await renewed.read(chatId);
+  await renewed.transport.send(chatId, 'это я');
+  expect(await dina.read(chatId)).toEqual(['это я']);
+  await dina.transport.send(chatId, 'с возвращением');
 });
 
-test('who has accepted new keys in a chat of two without comparing lets them into no group', async () => {
-  const vera = await world.register('Вера');
-  const chatId = await world.createGroup([anna, vera, boris]);
-  const { chatId: ownId } = await anna.transport.beginDirect(vera.userId, 'привет');
-  const stranger = await resetAccount(world, vera);
-  const [contact] = await anna.transport.contactStates(ownId);
-  await anna.transport.continueUnverified(ownId, vera.userId, contact!.payload!);
-  await anna.transport.send(chatId, 'тайна');
-  expect(await stranger.transport.history(chatId)).toHaveLength(0);
+test.each([
+  ['', ''],
+  [', though the service lists an admission that nobody has signed', 'reset-admissions'],
+  [', though the service calls one of the new devices a member', 'state'],
+])(
+  'who has accepted new keys in a chat of two without comparing lets them into no group%s',
+  async (_, lie) => {
+    const vera = await world.register('Вера');
+    const chatId = await world.createGroup([anna, vera, boris]);
+    const { chatId: ownId } = await anna.transport.beginDirect(vera.userId, 'привет');
+    const stranger = await resetAccount(world, vera);
+    const laptop = await world.addDevice(stranger);
+    await laptop.transport.ensureKeyPackage();
+    const [contact] = await anna.transport.contactStates(ownId);
+    await anna.transport.continueUnverified(ownId, vera.userId, contact!.payload!);
+
+    const { events } = await stranger.transport.request<DeviceRoster>('GET', '/crypto/devices');
+    const { eventHash: resetEventHash, targetDeviceId } = lastReset({ events })!;
+    const { falsify } = anna;
+    anna.falsify = (path, answer) => {
+      if (path !== `/crypto/chats/${chatId}/${lie}`) return answer;
+      const { members } = answer as ChatCryptoState;
+      return lie === 'state'
+        ? { ...(answer as object), members: { ...members, 99: targetDeviceId } }
+        : { ...(answer as object), admissions: [{ targetUserId: vera.userId, resetEventHash }] };
+    };
+    await anna.transport.send(chatId, 'тайна').catch(() => {});
+    anna.falsify = falsify;
+    await anna.transport.send(chatId, 'без Веры');
+    expect(await boris.read(chatId)).toContain('без Веры');
+    for (const device of [stranger, laptop]) expect(await device.transport.history(chatId)).toHaveLength(0);
+  },
+);
+
+test('a founder who loses the computer on which a group began still vouches for whoever was there', async () => {
+  const [dina, emma] = await world.registerAll('Дина', 'Эмма');
+  const phone = await world.addDevice(dina);
+  // He knows her former keys.
+  await boris.transport.beginDirect(emma.userId, 'привет');
+  const renewed = await resetAccount(world, emma);
+  const chatId = await world.createGroup([dina, renewed, boris]);
+  await phone.read(chatId);
+  await trustOf(phone).revokeDevice((await dina.transport.identity()).id);
+  await phone.transport.send(chatId, 'ноутбук украден');
+  await boris.transport.send(chatId, 'понял');
+  expect(await renewed.read(chatId)).toEqual(['ноутбук украден', 'понял']);
+});
+
+test('nobody whom the service calls the founder of a group vouches for others without comparing codes', async () => {
+  const [dina, vera] = await world.registerAll('Дина', 'Вера');
+  const chatId = await world.createGroup([anna, boris]);
+  await resetAccount(world, vera);
+  for (const participantUserId of [dina.userId, vera.userId])
+    await anna.client.post(`/chats/${chatId}/participants`, { participantUserId });
+  await anna.transport.send(chatId, 'Дина, привет');
+  const path = `/crypto/chats/${chatId}`;
+  const { services } = dina;
+  const { fetch } = services;
+  let proof: MembershipPolicyProof | undefined;
+  services.fetch = async (url, init) => {
+    if (!url.endsWith(`${path}/membership-policy`)) return fetch(url, init);
+    proof = JSON.parse(String(init.body));
+    return Response.json({});
+  };
+  dina.falsify = (asked, answer) => {
+    if (asked !== `${path}/state`) return answer;
+    const policy = { membershipPolicy: proof?.policy, membershipPolicyProof: proof };
+    return { ...(answer as object), epoch: 0, sequence: 0, canUseReadyDevices: true, ...policy };
+  };
+  await dina.transport.history(chatId);
+  await dina.transport.resumeEnrollment(chatId).catch(() => {});
+  const { admissions } = await anna.transport.request('GET', `${path}/reset-admissions`);
+  expect(admissions).toEqual([]);
 });
 
 /** Vera writes with new keys, but Boris has compared only the code of the former ones. */
@@ -240,10 +337,9 @@ test('whose new code a member has compared in any chat comes into all common gro
   const chatId = await world.createGroup([boris, anna, vera]);
   const { chatId: ownId } = await anna.transport.beginDirect(vera.userId, 'привет');
   await compareCodes(anna, ownId, vera);
-  await idle(anna, boris);
   const renewed = await resetAccount(world, vera);
-  await idle(anna, boris, renewed);
   await boris.transport.send(chatId, 'тайна');
+  await idle(renewed, anna, boris);
   expect(await renewed.transport.history(chatId)).toMatchObject({ length: 0, pendingMaterial: true });
 
   await compareCodes(anna, ownId, renewed);

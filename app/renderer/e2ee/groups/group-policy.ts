@@ -165,9 +165,10 @@ export class GroupPolicy {
     const state = await this.groups.groupState(chatId);
     const isOffered = state?.canUseReadyDevices || state?.canUseDeferredHistory;
     if (!state || !isOffered || hasMembershipPolicy(state)) return;
-    const { groupId } = await this.groups.localCheckpoint(chatId);
+    const { groupId, epoch } = await this.groups.localCheckpoint(chatId);
     const me = await this.link.identity();
-    if (groupId !== state.groupId || !memberDevices(state).has(me.id)) return;
+    // Whoever signs for the beginning of a group counts as its founder, and lets in by itself whom it lists.
+    if (groupId !== state.groupId || epoch > state.epoch || !memberDevices(state).has(me.id)) return;
 
     const rosters = await this.completeRosters(chatId);
     for (const policy of await this.policiesFor(state, rosters)) {

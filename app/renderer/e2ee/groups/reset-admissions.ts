@@ -49,7 +49,7 @@ interface Computation {
   believed: Set<string>;
   /** With whom the user has ever compared codes, and the user. */
   compared: ReadonlySet<string>;
-  /** Signed by the group's founder. */
+  /** Signed as the group began, if nobody lies about it. */
   policy: ChatCryptoState['membershipPolicyProof'];
 }
 
@@ -76,20 +76,6 @@ const admissionOf = (admissions: readonly ResetAdmission[], { roster, event }: R
     ({ targetUserId, resetEventHash }) =>
       targetUserId === roster.userId && resetEventHash === event.eventHash,
   );
-
-/**
- * Whether this device has founded the group with somebody who had the new keys then. Whoever came later may have been a member
- * with other keys while it was away.
- */
-const isFoundedWith = (
-  { roster, event }: Reset,
-  { membershipPolicyProof: proof }: ChatCryptoState,
-  me: DeviceIdentity,
-) =>
-  proof?.epoch === 0 &&
-  proof.sequence === 0 &&
-  proof.deviceId === me.id &&
-  (proof.rosterVersions[roster.userId] ?? 0) >= event.version;
 
 /** The sponsor is one of the group's members; which of its devices has signed doesn't matter, as long as it is trusted. */
 export async function verifyResetAdmission(
@@ -175,29 +161,29 @@ export class ResetAdmissions {
     const { believed } = context;
     const policy = state?.membershipPolicyProof;
     const computation = { chatId, groupId, rosters, committed, admissions, believed, compared, policy };
-    await this.believeSponsored(computation, resets);
+    const sponsored = await this.believeSponsored(computation, resets);
 
-    const members = memberDevices(state);
     const me = await this.link.identity();
     const isMember = !!state?.groupId && hasCredential(committed, me);
+    // Who is inside lets in more devices of theirs: a member doesn't take the service's word for it.
+    const members = isMember ? new Set(committed.map(({ deviceId }) => deviceId)) : memberDevices(state);
     for (const reset of resets) {
       const { userId, canRead } = reset.roster;
       const { status } = views.get(userId)!;
-      // As long as the user has compared the code that counts now, this device gives the word in each group.
+      const isListed = !!admissionOf(admissions, reset);
+      // As long as the user has compared the code that counts now, this device gives its word in every group.
       const isCompared = status === 'verified' && answer.canSponsor && canRead;
-      const isSponsored =
-        !!admissionOf(admissions, reset) ||
-        (isMember &&
-          userId !== this.link.userId &&
-          (isCompared || (status !== 'changed' && isFoundedWith(reset, state, me))) &&
-          (await this.giveWord(chatId, state.groupId, reset, me)));
+      const isSignedHere =
+        isMember &&
+        userId !== this.link.userId &&
+        (isCompared || (status !== 'changed' && this.hasFoundedWith(reset, state))) &&
+        this.needsWord(computation, reset) &&
+        (await this.giveWord(chatId, state.groupId, reset, me));
+      if (!isListed && !isSignedHere) context.unsponsored.add(userId);
       const isInside = [...devicesSince(reset.roster, reset.event)].some((id) => members.has(id));
-      if (!isSponsored) context.unsponsored.add(userId);
-      if (!isInside && !(isSponsored && believed.has(userId))) context.outside.add(userId);
-    }
-    if (isMember) {
-      const known = resets.filter(({ roster: { userId } }) => views.get(userId)?.status === 'verified');
-      await this.renewSponsorship(computation, state.groupId, known, me);
+      // The service may list what nobody has signed: that is enough only for whom the user has compared.
+      const isLetIn = isSignedHere || sponsored.has(reset) || (isListed && status === 'verified');
+      if (!isInside && !isLetIn) context.outside.add(userId);
     }
     const canSponsor = answer.canSponsor && committed.some(({ deviceId }) => deviceId === me.id);
     return { ...context, canSponsor };
@@ -205,27 +191,36 @@ export class ResetAdmissions {
 
   /**
    * Believes those whom a member has sponsored whom this device believes, maybe because of a sponsor, too. That one may
-   * leave later. A revoked device's word counts no more: it may have been stolen.
+   * leave later. A revoked device's word counts no more: it may have been stolen. Returns the resets that were sponsored so.
    */
-  private async believeSponsored(computation: Computation, resets: readonly Reset[]): Promise<void> {
+  private async believeSponsored(
+    computation: Computation,
+    resets: readonly Reset[],
+  ): Promise<ReadonlySet<Reset>> {
     const { chatId, groupId, rosters, committed, admissions, believed, compared, policy } = computation;
-    // The service can bring anybody into a group, who would then sponsor anybody. Its founder sponsors without comparing.
-    const hasCompared = ({ sponsorUserId, sponsorDeviceId }: ResetAdmission) =>
-      compared.has(sponsorUserId) && !!policy && policy.deviceId !== sponsorDeviceId;
-    const maySponsor = (admission: ResetAdmission) =>
-      (!compared.has(admission.targetUserId) || hasCompared(admission)) &&
+    // The service can bring anybody into a group, who would then sponsor anybody, or sign that it had begun otherwise.
+    const isBeginKnown = policy?.epoch === 0 && compared.has(policy.userId);
+    // For those who had the new keys at the beginning, the founder's devices give their word without their user.
+    const hasCompared = ({ sponsorUserId }: ResetAdmission, { roster, event }: Reset) =>
+      compared.has(sponsorUserId) &&
+      isBeginKnown &&
+      (policy.rosterVersions[roster.userId] ?? 0) < event.version;
+    const maySponsor = (admission: ResetAdmission, reset: Reset) =>
+      (!compared.has(admission.targetUserId) || hasCompared(admission, reset)) &&
       rosters.some(
         (roster) =>
           roster.userId === admission.sponsorUserId &&
           activeDevices(roster).some(({ id }) => id === admission.sponsorDeviceId),
       );
+    const sponsored = new Set<Reset>();
     const open = new Map<Reset, ResetAdmission>();
     for (const reset of resets) {
       const { checkpoint } = await this.link.store.get_trust({ peerUserId: pinKey(chatId, reset) });
       const admission = admissionOf(admissions, reset);
-      if (checkpoint?.groupId === groupId && maySponsor(checkpoint)) believed.add(reset.roster.userId);
-      else if (admission && maySponsor(admission)) open.set(reset, admission);
+      if (checkpoint?.groupId === groupId && maySponsor(checkpoint, reset)) sponsored.add(reset);
+      else if (admission && maySponsor(admission, reset)) open.set(reset, admission);
     }
+    for (const { roster } of sponsored) believed.add(roster.userId);
     for (let isNew = true; isNew; ) {
       isNew = false;
       for (const [reset, admission] of open) {
@@ -238,36 +233,41 @@ export class ResetAdmissions {
           continue;
         }
         await this.link.store.set_trust({ peerUserId: pinKey(chatId, reset), checkpoint: admission });
+        sponsored.add(reset);
         believed.add(reset.roster.userId);
         isNew = true;
       }
     }
+    return sponsored;
   }
 
   /**
-   * Who was away can check only the word of a trusted device whose account it knows. So members whose users have compared
-   * the codes sign again, in place of a device that is gone, or of somebody who has reset the account. What they only take
-   * somebody's word for, they don't sign: it may come from a stolen computer.
+   * Whether the user's account has founded the group with somebody who had the new keys then. Whoever came later may have been a
+   * member with other keys while it was away.
    */
-  private async renewSponsorship(
-    { chatId, rosters, admissions }: Computation,
-    groupId: string,
-    resets: readonly Reset[],
-    me: DeviceIdentity,
-  ): Promise<void> {
+  private hasFoundedWith(
+    { roster, event }: Reset,
+    { membershipPolicyProof: proof }: ChatCryptoState,
+  ): boolean {
+    const isFounder = proof?.epoch === 0 && proof.sequence === 0 && proof.userId === this.link.userId;
+    return isFounder && (proof.rosterVersions[roster.userId] ?? 0) >= event.version;
+  }
+
+  /**
+   * Who was away can check only the word of a trusted device whose account it knows. So others sign again in place of a device
+   * that is gone, or of somebody who has reset the account. What they only take somebody's word for, they don't sign: it may
+   * come from a stolen computer.
+   */
+  private needsWord({ rosters, admissions }: Computation, reset: Reset): boolean {
+    const admission = admissionOf(admissions, reset);
+    if (!admission) return true;
+    const { sponsorUserId, sponsorDeviceId, sponsorPublicKey } = admission;
+    const isSponsorHere = rosters.some(
+      (roster) => roster.canRead && listsActive(roster, sponsorDeviceId, sponsorPublicKey),
+    );
     const hasReset = (userId: string) =>
       rosters.some((roster) => roster.userId === userId && !!lastReset(roster));
-    for (const reset of resets) {
-      const admission = admissionOf(admissions, reset);
-      if (!admission || reset.roster.userId === this.link.userId) continue;
-      const { sponsorUserId, sponsorDeviceId, sponsorPublicKey } = admission;
-      const isSponsorHere = rosters.some(
-        (roster) => roster.canRead && listsActive(roster, sponsorDeviceId, sponsorPublicKey),
-      );
-      const isBetter = hasReset(sponsorUserId) && !hasReset(this.link.userId);
-      if (isSponsorHere && !isBetter) continue;
-      await this.giveWord(chatId, groupId, reset, me);
-    }
+    return !isSponsorHere || (hasReset(sponsorUserId) && !hasReset(this.link.userId));
   }
 
   /** Without being asked. Returns whether the service has taken it. */
