@@ -504,6 +504,25 @@ test.each<[string, () => Partial<Chat>]>([
   },
 );
 
+test('files whose caption was written while the service once named somebody else can be sent when they are chosen anew', async () => {
+  const { chatId } = await clara.transport.beginDirect(anna.userId, 'привет, Анна');
+  listed = () => ({ directUserId: eva.userId });
+  await openWindow(anna);
+  const composer = window!.chats.composer({ chatId });
+  composer.change({ text: SECRET });
+  listed = () => ({});
+  await window!.chats.list.refresh();
+  const send = async () => {
+    composer.addFiles([new File(['фото'], 'фото.txt')]);
+    await composer.sendAttachments(true);
+    return composer.state.getState().attachmentError;
+  };
+  expect(await send()).toContain('другого собеседника');
+  composer.closeAttachments();
+  expect(await send()).toBeNull();
+  expect(await clara.read(chatId)).toContain(SECRET);
+});
+
 test.each(['here', 'on another computer'])(
   'what waits for somebody goes to nobody else to whom the service gives the chat %s',
   async (where) => {

@@ -634,6 +634,8 @@ export class MessageComposer implements Composer, DraftFollower {
       // Closed or cancelled meanwhile: there is nothing to report.
       if (this.state.getState().composerFiles === files && !signal.aborted) {
         this.state.setState({ attachmentError: userErrorMessage(error), attachmentsUnsent: true });
+        // It tells them to look with whom the chat is: what they begin anew is for that person.
+        if (String(error).includes('SECURITY_CHAT_PARTNER')) this.partnerId = undefined;
         this.noteSeenFailure();
       }
     } finally {
