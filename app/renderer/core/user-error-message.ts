@@ -12,6 +12,7 @@ import {
   groupChangeRefused,
   groupRekeyWaiting,
   isDeviceUnconfirmed,
+  newCodeWaiting,
   recipientAdmissionWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import { parseUpdateRequirement, type UpdateReason } from '@nadri/shared/e2ee/update-requirement';
@@ -56,6 +57,7 @@ const SHOWN_AS_THEY_ARE = new Set([
   enrollmentKeyWaiting,
   enrollmentOwnKeyWaiting,
   recipientAdmissionWaiting,
+  newCodeWaiting,
   existingChatKeyWaiting,
   existingChatPeerWaiting,
   draftConflictText,

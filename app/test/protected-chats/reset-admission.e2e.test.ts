@@ -1,4 +1,5 @@
 import { TestClient } from '@nadri/local-service/testing/client';
+import { newCodeWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { type MembershipPolicyProof, membershipPolicyText } from '@nadri/shared/e2ee/group-membership-policy';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
@@ -351,6 +352,23 @@ test('whose new code a member has compared in any chat comes into all common gro
     expect(await boris.read(id)).toContain('это снова я');
   }
   expect(await renewed.read(chatId)).not.toContain('тайна');
+});
+
+test('a new group with somebody whose compared code has changed says that it waits for the new one', async () => {
+  const vera = await world.register('Вера');
+  const { chatId: ownId } = await anna.transport.beginDirect(vera.userId, 'привет');
+  await compareCodes(anna, ownId, vera);
+  const renewed = await resetAccount(world, vera);
+  const { body } = await anna.client.post('/chats/group', {
+    title: 'Поход',
+    participantIds: [vera.userId, boris.userId],
+    cryptoMode: 'e2ee_enrolling',
+  });
+  await expect(anna.transport.resumeEnrollment(body.chatId, 'send')).rejects.toThrow(newCodeWaiting);
+  await compareCodes(anna, ownId, vera);
+  await anna.transport.resumeEnrollment(body.chatId, 'send');
+  await anna.transport.send(body.chatId, 'собираемся');
+  expect(await renewed.read(body.chatId)).toEqual(['собираемся']);
 });
 
 test('a service that refuses the word of a member is not asked again with each message', async () => {

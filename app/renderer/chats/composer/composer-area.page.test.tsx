@@ -1,4 +1,5 @@
 import type { Chat, ChatParticipant, User } from '@nadri/api-client';
+import { newCodeWaiting, recipientAdmissionWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { act, cleanup, createEvent, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -50,6 +51,8 @@ interface Surroundings {
   /** When its members are known. */
   members?: Promise<void>;
   offline?: OfflineMode;
+  /** Why the chat is not protected yet. */
+  waitingText?: string;
 }
 
 /** A group with Boris and Bella, seen by Anna. */
@@ -61,10 +64,15 @@ async function openGroup({
   community,
   members,
   offline = null,
+  waitingText,
 }: Surroundings = {}) {
-  const cryptoMode = isPlain ? 'legacy_plain' : 'e2ee_required';
+  const cryptoMode = waitingText ? 'e2ee_enrolling' : isPlain ? 'legacy_plain' : 'e2ee_required';
   const composer = fakeComposer({ chatId: 'group' }, state);
-  const conversation = fakeConversation({ cryptoMode, pinnedMessages: pins });
+  const conversation = fakeConversation({
+    cryptoMode,
+    pinnedMessages: pins,
+    messagesError: waitingText ?? null,
+  });
   const chats = {
     list: fakeChatList({
       chats: [chat ?? aChat({ id: 'group', type: 'group', title: 'Поход' })],
@@ -383,4 +391,12 @@ test('quick clicks on a recent emoji all insert that one', async () => {
   const underPointer = () => screen.getAllByRole('button', { name: /^Вставить / })[2]!;
   for (let click = 0; click < 3; click += 1) fireEvent.click(underPointer());
   expect(field.value).toBe('😂😂😂');
+});
+
+test.each([
+  [recipientAdmissionWaiting, /когда появится ключ участника/],
+  [newCodeWaiting, /сверьте новый код/],
+])('a new group says what its first messages wait for', async (waitingText, note) => {
+  await openGroup({ waitingText });
+  expect(screen.getByText(note)).toBeTruthy();
 });

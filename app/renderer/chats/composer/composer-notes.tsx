@@ -1,4 +1,4 @@
-import { isKeyWaitingText } from '@nadri/shared/e2ee/enrollment-error';
+import { isKeyWaitingText, newCodeWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { KeyRound, Pencil, X } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
@@ -95,15 +95,16 @@ function Strip({ icon, closeLabel, onClose, children }: StripProps) {
   );
 }
 
-/** The chat, or a message in it, goes on by itself once the others have prepared their keys. */
-const isWaitingForKeys = ({ cryptoMode, messagesError, messages }: ConversationState): boolean =>
-  (cryptoMode === 'e2ee_enrolling' && isKeyWaitingText(messagesError)) ||
-  messages.some(({ outbox }) => isKeyWaitingText(outbox?.error));
+/** What the chat, or a message in it, waits for. It goes on by itself after that. */
+const waitingTextOf = ({ cryptoMode, messagesError, messages }: ConversationState) => {
+  const ofChat = cryptoMode === 'e2ee_enrolling' ? messagesError : null;
+  return [ofChat, ...messages.map(({ outbox }) => outbox?.error)].find(isKeyWaitingText);
+};
 
 function ChatNotes({ chatId, composer }: { chatId: string; composer: Composer }) {
   const { conversation } = useChats();
   const { state } = useMemo(() => conversation(chatId), [conversation, chatId]);
-  const isWaiting = useStore(state, isWaitingForKeys);
+  const waitingText = useStore(state, waitingTextOf);
   const canCancel = useStore(state, ({ pendingSendActive }) => pendingSendActive);
   // Its text must not go out again with the reply. The service reports deletions in plain chats only.
   const replyId = useStore(composer.state, ({ reply }) => reply?.messageId);
@@ -118,11 +119,13 @@ function ChatNotes({ chatId, composer }: { chatId: string; composer: Composer })
   }, [isReplyGone, composer]);
   return (
     <>
-      {isWaiting && (
+      {waitingText && (
         <p role="status" className={`${styles.strip} ${styles.waiting}`}>
           <KeyRound size={18} aria-hidden="true" />
           <span>
-            Можно написать сейчас. Сообщение отправится автоматически, когда появится ключ участника.
+            {waitingText === newCodeWaiting
+              ? waitingText
+              : 'Можно написать сейчас. Сообщение отправится автоматически, когда появится ключ участника.'}
           </span>
         </p>
       )}

@@ -1,6 +1,7 @@
 import {
   ChatWaitingError,
   DirectEnrollmentPending,
+  newCodeWaiting,
   recipientAdmissionWaiting,
   thisDeviceWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
@@ -8,6 +9,7 @@ import type { StoreResult } from '@nadri/shared/e2ee/store/store-operations';
 import { chatPath, memberDevices } from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import { runInOrder } from '../queues';
+import { errorText } from '../transport-errors';
 import { cancelledText } from './conflicts';
 import type { GroupLog } from './group-log';
 import { hasMembershipPolicy } from './group-policy';
@@ -323,7 +325,19 @@ export class Enrollment {
     const completion = this.link.signedRequest('POST', `${chatPath(chatId)}/enrollment/complete`, {});
     // It changes neither the members nor who may read the chat, which the first message needs to know next.
     this.log.groups.askAhead(chatId);
-    await completion;
+    try {
+      await completion;
+    } catch (error) {
+      const isNewCode =
+        errorText(error) === recipientAdmissionWaiting && (await this.waitsForNewCode(chatId));
+      throw isNewCode ? new ChatWaitingError(newCodeWaiting) : error;
+    }
+  }
+
+  /** Whether somebody is let in only once a member has compared codes with them. */
+  private async waitsForNewCode(chatId: string): Promise<boolean> {
+    const { outside } = await this.log.rosters.groupDevices(chatId);
+    return [...outside].some((userId) => userId !== this.link.userId);
   }
 
   /** A device that is in the group already can complete what another one began. */
