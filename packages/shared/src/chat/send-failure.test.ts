@@ -29,6 +29,7 @@ test.each([
   [answered(`POST /crypto/chats/${id}/rejoin`, 409), 'SEND_HTTP_ADMISSION_409'],
   [answered(`POST /crypto/chats/${id}/rejoin`, 426), 'SEND_UPDATE_REQUIRED'],
   [new Error('SECURITY_CONTACT_IDENTITY_CHANGED and more'), 'SEND_CONTACT_CHANGED'],
+  [new Error('CHAT_RESET_ADMISSION_REQUIRED'), 'SEND_CONTACT_CHANGED'],
   [new Error('SECURITY_MLS_GROUP_MISMATCH'), 'SEND_GROUP_MISMATCH'],
   [new DirectEnrollmentPending(id, new Error('SECURITY_E2EE_DOWNGRADE')), 'SEND_PROTECTION_DENIED'],
   [new Error('SECURITY_MLS_GROUP_MISMATCH more'), 'SEND_SECURITY_BLOCKED'],
