@@ -328,16 +328,19 @@ export class Enrollment {
     try {
       await completion;
     } catch (error) {
-      const isNewCode =
-        errorText(error) === recipientAdmissionWaiting && (await this.waitsForNewCode(chatId));
-      throw isNewCode ? new ChatWaitingError(newCodeWaiting) : error;
+      if (errorText(error) !== recipientAdmissionWaiting) throw error;
+      throw (await this.waitsForNewCode(chatId).catch(() => false))
+        ? new ChatWaitingError(newCodeWaiting)
+        : error;
     }
   }
 
   /** Whether somebody is let in only once a member has compared codes with them. */
   private async waitsForNewCode(chatId: string): Promise<boolean> {
-    const { outside } = await this.log.rosters.groupDevices(chatId);
-    return [...outside].some((userId) => userId !== this.link.userId);
+    const { rosters, outside } = await this.log.rosters.groupDevices(chatId);
+    return rosters.some(
+      ({ userId, canRead }) => canRead && userId !== this.link.userId && outside.has(userId),
+    );
   }
 
   /** A device that is in the group already can complete what another one began. */
