@@ -1,6 +1,7 @@
 import { ApiError, type ChatsClient } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Message } from '../../content/message';
+import { finishBeforeClosing } from '../../core/closing';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { PendingChanges } from '../conversation/shown-messages';
 import type { VoiceNote } from './composer';
@@ -19,6 +20,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
+const diskFull = new Error('ENOSPC: no space left on device, write');
 const pause = (ms = 5_000) => vi.advanceTimersByTimeAsync(ms);
 
 async function open(options?: ConstructorParameters<typeof PlayedWindow>[1]): Promise<PlayedWindow> {
@@ -35,7 +37,6 @@ function held<T>() {
   return { calls, call };
 }
 
-/** The names of files that the user is told about. */
 /** The device has stored these files, and they never arrive. */
 function endlessUploads() {
   const ids: string[] = [];
@@ -46,6 +47,7 @@ function endlessUploads() {
   return { ids, sendAttachments };
 }
 
+/** The names of files that the user is told about. */
 const lostIn = ({ writing }: PlayedWindow) =>
   writing.files.state.getState().records.flatMap(({ state, names }) => (state === 'lost' ? names : []));
 
@@ -85,6 +87,32 @@ test('a message that could not be stored is the same one when it is sent again',
   await pause();
   expect(service.messages).toMatchObject([{ text: 'важное', clientMessageId: failed!.id }]);
   expect([window.text(PLAIN), service.draft(PLAIN).value]).toEqual(['', null]);
+});
+
+test('what did not fit on the disk stands in the list alone, and goes out before the next words', async () => {
+  const window = await open();
+  window.disk.store.before = (operation) => {
+    if (operation === 'outbox_put') throw diskFull;
+  };
+  await window.say(SAFE, 'встреча в 6');
+  expect(window.text(SAFE)).toBe('');
+  window.disk.store.before = () => {};
+  await window.say(SAFE, 'нет, в 7');
+  await pause(60_000);
+  expect(service.messages.map(({ text }) => text)).toEqual(['встреча в 6', 'нет, в 7']);
+});
+
+test('what did not fit on the disk is not lost if the application is closed once there is room', async () => {
+  const window = await open();
+  window.disk.store.before = (operation) => {
+    if (/^(?:outbox_put|set_draft_journal)$/.test(operation)) throw diskFull;
+  };
+  await window.say(SAFE, 'важное');
+  window.disk.store.before = () => {};
+  await finishBeforeClosing();
+  await open({ disk: window.kill() });
+  await pause();
+  expect(service.messages).toMatchObject([{ text: 'важное' }]);
 });
 
 test('a message that failed without a connection is sent as soon as it is back', async () => {

@@ -1,5 +1,6 @@
 import type { ChatsClient } from '@nadri/api-client';
 import { MAX_MESSAGE_LENGTH, type OutboxItem } from '@nadri/shared/chat/outbox-state';
+import { isDiskFull } from '@nadri/shared/full-disk';
 import { createStore } from 'zustand/vanilla';
 import { canonicalJson, type DraftValue } from '../../content/draft-value';
 import { firstPreviewUrl } from '../../content/first-preview-url';
@@ -370,7 +371,9 @@ export class MessageComposer implements Composer, DraftFollower {
     try {
       await services.enqueue(item);
       this.unstored = null;
-    } catch {
+    } catch (error) {
+      // It goes out by itself once there is room: corrected in the field, it would be said twice.
+      if (isDiskFull(error)) return;
       // The list shows it as failed. The text returns to the field, unless something else is written there already.
       this.unstored = { content: contentOf(written), item };
       this.outgoingDraft = null;

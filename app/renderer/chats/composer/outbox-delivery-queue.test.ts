@@ -364,6 +364,29 @@ test('messages written while the disk was full are stored and go out once there 
   expect(window.sent).toEqual(['один', 'два']);
 });
 
+test('a message that is deleted while others of a full disk are stored stays deleted', async () => {
+  store.before = (operation) => {
+    if (operation === 'outbox_put') throw new Error('ENOSPC: no space left on device, write');
+  };
+  const unwanted = message('два');
+  for (const item of [message('один'), unwanted]) await window.queue.enqueue(item).catch(() => {});
+  let isStored = () => {};
+  store.before = (operation) =>
+    operation === 'outbox_put' &&
+    new Promise<void>((resolve) => {
+      isStored = resolve;
+    });
+  const online = window.queue.online();
+  await settle();
+  await window.queue.hold([unwanted.id]);
+  const removal = window.queue.remove(unwanted.id);
+  store.before = () => {};
+  isStored();
+  await Promise.all([online, removal]);
+  await settle();
+  expect(window.sent).toEqual(['один']);
+});
+
 test('a message stopped while it is sent neither goes on nor comes back', async () => {
   let fail = (_: Error) => {};
   window.send = () =>
@@ -468,6 +491,7 @@ test.each<[string, unknown, boolean]>([
   ['a computer that nobody has let in yet', new Error('SECURITY_TRANSFER_CONFIRMATION_REQUIRED'), true],
   ['a token that could not be renewed yet', new ApiError('Request failed with status 401', 401), true],
   ['a service that is asked too often', new ApiError('Too many requests', 429), true],
+  ['a full disk', new Error('ENOSPC: no space left on device, write'), true],
   ['something unknown', new Error('странно'), false],
 ])('%s', (_, error, expected) => {
   expect(isRetryable(error, true)).toBe(expected);

@@ -6,6 +6,7 @@ import {
   isDeviceUnconfirmed,
   isGroupMaterialPending,
 } from '@nadri/shared/e2ee/enrollment-error';
+import { isDiskFull } from '@nadri/shared/full-disk';
 import { genericActionFailureText, isClaimedElsewhere } from '../../core/user-error-message';
 import { storeClient } from '../../e2ee/store-client';
 import type { CryptoRuntime } from '../../e2ee/transport-services';
@@ -60,7 +61,7 @@ const PASSING_TROUBLE = /network|fetch|load failed|timeout|502|503|504|DirectEnr
 
 /** Whether the message can be sent later without the user's help. */
 export function isRetryable(error: unknown, isOnline: boolean): boolean {
-  if (isDeviceUnconfirmed(error)) return true;
+  if (isDeviceUnconfirmed(error) || isDiskFull(error)) return true;
   const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
   if (`${name} ${message}`.includes('SECURITY_')) return false;
   if (isClaimedElsewhere(error)) return true;
@@ -218,18 +219,20 @@ export class OutboxDeliveryQueue {
     const running = this.writing.get(item.id);
     if (running) return running;
     this.keep({ ...withoutFailure(item), state: 'waiting' }, false);
-    return this.write(item);
+    // What was written before it goes out before it.
+    return this.write(item, this.storeLate());
   }
 
-  private write(item: OutboxItem): Promise<QueuedItem> {
-    const write = this.put(withoutFailure(item)).finally(() => this.writing.delete(item.id));
+  private write(item: OutboxItem, others?: Promise<void>): Promise<QueuedItem> {
+    const write = this.put(withoutFailure(item), others).finally(() => this.writing.delete(item.id));
     this.writing.set(item.id, write);
     return write;
   }
 
-  private async put(item: OutboxItem): Promise<QueuedItem> {
+  private async put(item: OutboxItem, others?: Promise<void>): Promise<QueuedItem> {
     // After a restart, a draft that is already being sent stays in the text field until the stored messages are read.
     await this.loading?.catch(() => {});
+    await others;
     const earlier = [...this.items.values()].find(
       ({ id, draftMutationId }) =>
         id !== item.id && draftMutationId && draftMutationId === item.draftMutationId,
@@ -281,12 +284,12 @@ export class OutboxDeliveryQueue {
   }
 
   /** What was written while the disk was full is safe, and can go out, as soon as there is room. */
-  private async storeLate(): Promise<void> {
-    const unsafe = [...this.items.values()].filter(
-      ({ id, durable, failureCode }) =>
-        !durable && failureCode === 'SEND_DISK_FULL' && !this.writing.has(id) && !this.held.has(id),
-    );
-    for (const item of unsafe) {
+  async storeLate(): Promise<void> {
+    // Not a copy: the user may delete one while another is stored.
+    for (const item of this.items.values()) {
+      const { id, durable, failureCode } = item;
+      const isUnsafe = !durable && failureCode === 'SEND_DISK_FULL';
+      if (!isUnsafe || this.writing.has(id) || this.held.has(id)) continue;
       const isStored = await this.write(item).then(
         () => true,
         () => false,

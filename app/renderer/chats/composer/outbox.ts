@@ -3,6 +3,7 @@ import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { DirectEnrollmentPending } from '@nadri/shared/e2ee/enrollment-error';
 import { createStore } from 'zustand/vanilla';
 import type { AccountPart } from '../../core/account-part';
+import { beforeClosing } from '../../core/closing';
 import type { PageSignals } from '../../core/page-signals';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
@@ -100,6 +101,7 @@ export class Outbox implements AccountPart {
     const stops = [
       this.state.subscribe(retrySoon),
       this.services.signals.onReturn(online),
+      beforeClosing(() => this.queue.storeLate()),
       subscribeRealtime(this.services.realtime, { 'realtime:ready': online }),
       // Messages that waited for their chat's keys are sent as soon as the keys are there.
       this.services.modes.state.subscribe(({ chatCryptoModes }, { chatCryptoModes: before }) => {

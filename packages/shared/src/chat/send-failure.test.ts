@@ -10,6 +10,7 @@ import {
   isKeyWaitingText,
   recipientAdmissionWaiting,
 } from '../e2ee/enrollment-error';
+import { PROTECTED_STORAGE_FULL } from './protected-json-state';
 import { isSendFailureCode, sendFailureCode, sendFailureDetails, sendHttpFailure } from './send-failure';
 
 const id = 'abcdef01-0000-4000-8000-000000000001';
@@ -44,6 +45,7 @@ test.each([
   [Object.assign(new Error('x'), { name: 'CryptoNetworkError' }), 'SEND_NETWORK'],
   [new Error('Load Failed'), 'SEND_NETWORK'],
   [new Error('ENOSPC: no space left on device, write'), 'SEND_DISK_FULL'],
+  [new Error(PROTECTED_STORAGE_FULL), 'SEND_DISK_FULL'],
   ['network', 'SEND_UNKNOWN'],
 ])('%s becomes %s', (error, code) => {
   expect(sendFailureCode(error)).toBe(code);
