@@ -254,13 +254,16 @@ test('Enter sends what is written, but not while it belongs to the text', async 
   expect(composer.asked).toHaveLength(1);
 });
 
-test('takes nothing into the caption of files that are already being sent', async () => {
+test('takes nothing into the caption of files that are already being sent, and Enter sends them again if that fails', async () => {
   const files = [new File(['x'], 'доска.txt')];
   const { composer } = await openGroup({ state: { composerFiles: files, attachmentCaption: 'доска' } });
   const caption = await screen.findByLabelText<HTMLTextAreaElement>('Подпись');
   act(() => composer.state.setState({ sending: true }));
   await userEvent.type(caption, ' стол');
   expect(caption.value).toBe('доска');
+  act(() => composer.state.setState({ sending: false }));
+  await userEvent.keyboard('{Enter}');
+  expect(composer.asked.map(([name]) => name)).toContain('sendAttachments');
 });
 
 test('a double click or a held key that saves an edit does not also send the draft which follows it', async () => {

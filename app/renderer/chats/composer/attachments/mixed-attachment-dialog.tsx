@@ -211,7 +211,7 @@ function DialogFiles({
           <ComposerTextarea
             aria-label="Подпись"
             value={attachmentCaption}
-            disabled={sending}
+            readOnly={sending}
             onChange={(text) => composer.changeCaption(text, attachmentDismissedUrls)}
             onKeyDown={(event) => {
               if (event.key !== 'Enter' || event.shiftKey) return;

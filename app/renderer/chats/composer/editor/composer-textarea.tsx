@@ -51,6 +51,8 @@ interface ComposerTextareaProps extends AriaAttributes {
   value: string;
   role?: 'combobox';
   disabled?: boolean;
+  /** Takes no changes, but keeps the focus, which `disabled` would drop. */
+  readOnly?: boolean;
   /** `isUndone`: the user has taken a change back, or has made it again. */
   onChange: (value: string, caret: number, isUndone?: boolean) => void;
   onSelect?: (value: string, caret: number) => void;
@@ -88,7 +90,7 @@ export function ComposerTextarea({
 
   const apply = ({ from, to, text, start, end }: ComposerTextEdit) => {
     const { current } = textarea;
-    if (!current) return;
+    if (!current || current.readOnly) return;
     const { value: before, selectionDirection } = current;
     current.focus();
     current.setSelectionRange(from, to);
