@@ -73,6 +73,17 @@ test('an upload on a dead line ends after a minute, a slow one goes on until it 
   expect(vi.getTimerCount()).toBe(0);
 });
 
+test('an upload goes on while a program on the computer, which has taken much of it at once, still sends that', async () => {
+  const outcome = upload();
+  for (const loaded of [6_000_000, 7_600_000, 9_200_000, TOTAL]) {
+    request.upload.onprogress!({ loaded, total: TOTAL });
+    await vi.advanceTimersByTimeAsync(loaded < TOTAL ? 3 * MINUTE : 14 * MINUTE);
+  }
+  request.answer(200, '');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(outcome).toHaveBeenCalledWith([200, '']);
+});
+
 test('an upload that its user takes back ends at once', async () => {
   const cancellation = new AbortController();
   const outcome = upload(cancellation.signal);

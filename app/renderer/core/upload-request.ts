@@ -1,6 +1,10 @@
 const STUCK_MS = 60_000;
-/** What the computer has taken over counts as sent, and may still have to go out over a slow line. */
-const BUFFERED_BYTES = 1_000_000;
+/**
+ * What the computer has taken over counts as sent, and may still have to go out over a slow line. Where a VPN or a virus scanner
+ * passes everything on, that is several megabytes, and then they take more only in large pieces.
+ */
+const BUFFERED_BYTES = 8_000_000;
+const PIECE_BYTES = 2_000_000;
 /** In bytes per millisecond. */
 const SLOWEST_SENDING = 8;
 
@@ -17,8 +21,8 @@ export function sendUpload(url: string, init: RequestInit): Promise<Response> {
     let timer = setTimeout(abort, STUCK_MS);
     request.upload.onprogress = ({ loaded, total }) => {
       clearTimeout(timer);
-      const bufferedMs = loaded < total ? 0 : Math.min(total, BUFFERED_BYTES) / SLOWEST_SENDING;
-      timer = setTimeout(abort, STUCK_MS + bufferedMs);
+      const ahead = Math.min(loaded, loaded < total ? PIECE_BYTES : BUFFERED_BYTES);
+      timer = setTimeout(abort, STUCK_MS + ahead / SLOWEST_SENDING);
     };
     request.onload = () => resolve(new Response(request.responseText || null, { status: request.status }));
     request.onerror = () => reject(new TypeError('Upload failed'));
