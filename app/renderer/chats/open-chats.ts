@@ -119,10 +119,11 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     legacyHistory,
     readByOthers,
     unsent: {
-      merge: (chatId, messages) => {
+      merge: (chatId, messages, hasMoreHistory) => {
         const isPlain = list.state.getState().chatCryptoModes[chatId] === 'legacy_plain';
         const partnerId = isPlain ? undefined : list.partnerOf(chatId);
-        return mergeOutboxIntoMessages(messages, writing.outbox.itemsOf(chatId, partnerId), userId);
+        const items = writing.outbox.itemsOf(chatId, partnerId);
+        return mergeOutboxIntoMessages(messages, items, userId, hasMoreHistory);
       },
       beginHistoryLoad: (chatId) => writing.outbox.beginHistoryLoad(chatId),
       observeAccepted: (chatId, messages) => writing.observeAccepted(chatId, messages),

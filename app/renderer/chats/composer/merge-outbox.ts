@@ -1,12 +1,16 @@
 import type { ReplyQuote } from '@nadri/api-client';
 import type { Message } from '../../content/message';
-import type { QueuedItem } from './outbox-delivery-queue';
+import { isLeftBehind, type QueuedItem } from './outbox-delivery-queue';
 
-/** Adds the outbox messages that the list doesn't contain yet; without any it returns the same list. */
+/**
+ * Adds the outbox messages that the list doesn't contain yet; without any it returns the same list. What is left behind
+ * stays where it was written, and comes with the messages of that time if these are still to be loaded.
+ */
 export function mergeOutboxIntoMessages(
   messages: readonly Message[],
   items: readonly QueuedItem[],
   userId: string,
+  hasMoreHistory = false,
 ): readonly Message[] {
   if (items.length === 0) return messages;
   const known = new Set(
@@ -16,7 +20,13 @@ export function mergeOutboxIntoMessages(
     ({ id, serverMessageId }) => !known.has(id) && !(serverMessageId && known.has(serverMessageId)),
   );
   if (missing.length === 0) return messages;
-  return [...messages, ...missing.map((item) => outboxMessage(item, userId))];
+  const merged = [...messages];
+  for (const item of missing) {
+    const next = isLeftBehind(item) ? merged.findIndex(({ createdAt }) => createdAt > item.createdAt) : -1;
+    if (next === 0 && hasMoreHistory) continue;
+    merged.splice(next < 0 ? merged.length : next, 0, outboxMessage(item, userId));
+  }
+  return merged;
 }
 
 const rows = new WeakMap<QueuedItem, Message>();

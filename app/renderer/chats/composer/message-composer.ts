@@ -7,6 +7,7 @@ import { firstPreviewUrl } from '../../content/first-preview-url';
 import { markdownOfPlainText } from '../../content/markdown/writer';
 import { rebaseMentions } from '../../content/mention-typing';
 import type { Message } from '../../content/message';
+import { serverNow } from '../../core/server-clock';
 import {
   alreadySentText,
   draftConflictText,
@@ -398,7 +399,7 @@ export class MessageComposer implements Composer, DraftFollower {
       text: composed.text,
       sourceText,
       contentFormat,
-      createdAt: new Date().toISOString(),
+      createdAt: new Date(serverNow()).toISOString(),
       order: Number.MAX_SAFE_INTEGER,
       state: 'waiting',
       draftStorage: isPlain ? 'legacy' : 'protected',

@@ -92,6 +92,10 @@ const HOLDS_BACK_NOTHING = new Set<string | undefined>([
   'SEND_FORBIDDEN',
 ]);
 
+/** The conversation goes on without it. */
+export const isLeftBehind = ({ state, failureCode }: OutboxItem): boolean =>
+  state === 'error' && HOLDS_BACK_NOTHING.has(failureCode);
+
 const withoutFailure = ({ error: _, failureCode: __, ...item }: OutboxItem): OutboxItem => item;
 
 const attemptLock = (id: string): string => `nadri-outbox-attempt-${id}`;

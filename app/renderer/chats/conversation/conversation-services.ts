@@ -8,7 +8,7 @@ import type { ReadByOthers } from '../read-by-others';
 /** The account's messages on their way out, as its conversations show them. */
 export interface UnsentMessages {
   /** Adds those of the chat that its history does not show yet; without such the same list. */
-  merge(chatId: string, messages: readonly Message[]): readonly Message[];
+  merge(chatId: string, messages: readonly Message[], hasMoreHistory: boolean): readonly Message[];
   /** See `Outbox`: what had arrived before a load began is in its result, or older. */
   beginHistoryLoad(chatId: string): () => void;
   /** The history shows these messages of the user. */

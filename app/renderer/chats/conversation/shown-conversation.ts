@@ -272,7 +272,8 @@ export abstract class ShownConversation {
   /** Brings the history and what is on its way into the state. */
   publish(): void {
     const { chatId, services, history } = this;
-    const messages = services.unsent.merge(chatId, this.pending.apply(history.messages));
+    const { hasMoreHistory } = history.state;
+    const messages = services.unsent.merge(chatId, this.pending.apply(history.messages), hasMoreHistory);
     const { messages: shown, selectedMessageIds } = this.state.getState();
     const isSame =
       messages.length === shown.length && messages.every((message, index) => message === shown[index]);
