@@ -39,11 +39,13 @@ class FakeVisit {
 
 const microphones: { close: () => void }[] = [];
 let hasMicrophone = true;
+let permission: Promise<void> | undefined;
 vi.mock('./meeting-microphone', () => ({
   MeetingMicrophone: class {
     close = vi.fn();
     open = async () => {
       if (!hasMicrophone) throw new Error('No device');
+      await permission;
       microphones.push(this);
     };
   },
@@ -152,6 +154,21 @@ test('who switches the microphone off while joining is not heard, and who switch
   expect(await joinAfterChange()).toBe(null);
   expect(microphones).toHaveLength(2);
   expect(microphones[1]?.close).toHaveBeenCalled();
+});
+
+test('who switches off a microphone that the browser still asks about comes in without an answer', async () => {
+  permission = never();
+  onTestFinished(() => {
+    permission = undefined;
+  });
+  const { room } = world;
+  room.toggleJoinMicrophone();
+  void room.joinMeeting();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(world.joins).toBe(0);
+  room.toggleJoinMicrophone();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(world.state).toMatchObject({ visit: FakeVisit.all[0], busy: false });
 });
 
 test('who was muted is not heard when they come back to the meeting, in this window or another', async () => {
@@ -271,7 +288,10 @@ test('says that the screen can not be shown, not that the connection has failed,
   expect(world.state.errorText).toMatch(/^Не удалось показать экран\./);
 });
 
-test('who has no microphone reads how to come in, and does with the next click', async () => {
+test.each([
+  ['comes in', false],
+  ['is heard if there is one by now', true],
+])('who has no microphone reads how to come in, and %s with the next click', async (_, isPluggedIn) => {
   hasMicrophone = false;
   onTestFinished(() => {
     hasMicrophone = true;
@@ -280,6 +300,8 @@ test('who has no microphone reads how to come in, and does with the next click',
   room.toggleJoinMicrophone();
   await room.joinMeeting();
   expect(world.state.errorText).toContain('«Войти во встречу» ещё раз');
+  hasMicrophone = isPluggedIn;
   await room.joinMeeting();
   expect(world.state).toMatchObject({ visit: FakeVisit.all[0], errorText: '' });
+  expect(FakeVisit.all[0]!.microphone !== null).toBe(isPluggedIn);
 });

@@ -67,6 +67,8 @@ export class MeetingRoom {
   private microphone: MeetingMicrophone | null = null;
   /** Also while it is still connecting. */
   private visit: MeetingVisit | null = null;
+  /** The user knows that they can't be heard, and comes in all the same. */
+  private mayBeUnheard = false;
   /** Settles when the service knows that the user has left. */
   private farewell: Promise<void> = Promise.resolve();
 
@@ -335,15 +337,26 @@ export class MeetingRoom {
   private async openChosenMicrophone(): Promise<MeetingMicrophone | null> {
     const isOff = () => this.state.getState().joinWithMicrophoneOff;
     try {
-      if (!isOff()) await this.openMicrophone();
+      if (!isOff()) await this.orSwitchedOff(this.openMicrophone());
+      this.mayBeUnheard = false;
     } catch (error) {
-      if (!isOff()) {
-        this.set({ joinWithMicrophoneOff: true });
+      if (!isOff() && !this.mayBeUnheard) {
+        this.mayBeUnheard = true;
         throw new UserError(WITHOUT_MICROPHONE, { cause: error });
       }
+      this.set({ joinWithMicrophoneOff: true });
     }
     if (isOff()) this.closeMicrophone();
     return this.microphone;
+  }
+
+  /** The browser may ask about the microphone for as long as its user likes. */
+  private async orSwitchedOff(opening: Promise<unknown>): Promise<void> {
+    let stop = () => {};
+    const switchedOff = new Promise<void>((resolve) => {
+      stop = this.state.subscribe(({ joinWithMicrophoneOff }) => joinWithMicrophoneOff && resolve());
+    });
+    await Promise.race([opening, switchedOff]).finally(stop);
   }
 
   /** Takes effect at once: waits neither for a running action nor for the service. */
