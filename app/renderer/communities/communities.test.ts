@@ -322,6 +322,13 @@ it('goes on to the next community when the user leaves one', async () => {
   expect(state().selectedCommunityId).toBe('city');
 });
 
+it('hangs up before the user deletes the channel in which they talk', async () => {
+  service.hold('deleteChannel');
+  void communities.deleteChannel(channel('club', 'kitchen', 2));
+  await settle();
+  expect(hangUp).toHaveBeenLastCalledWith(['kitchen']);
+});
+
 it('counts no ordinary group as left that the service names as a channel', async () => {
   service.stored = [community('club', 'general', 'boris')];
   communities.reload();

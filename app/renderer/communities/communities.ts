@@ -70,7 +70,7 @@ export interface CommunitiesServices {
   opensChannelByItself(): boolean;
   /** The open community was deleted, or the user removed from it. */
   onOpenCommunityGone(): void;
-  /** The user leaves or deletes the community with these channels, and with it the voice channel in which they talk. */
+  /** The user leaves or deletes these channels, perhaps with the one in which they talk. */
   hangUp(channelIds: readonly string[]): void;
   /** The user has left these chats by leaving or deleting their community. */
   onChatsLeft(chatIds: readonly string[]): void;
@@ -699,6 +699,7 @@ export class Communities implements AccountPart {
   }
 
   async deleteChannel({ communityId, id }: CommunityChannel): Promise<void> {
+    this.services.hangUp([id]);
     await this.api.deleteChannel(communityId, id, this.isLastTextChannel(communityId, id));
     await this.structureChanged(communityId);
   }

@@ -30,7 +30,7 @@ import type { SharedContentItem } from '../../content/local-content';
 import { formatMediaDuration, isImageMimeType } from '../../content/media-files';
 import { isSharedLinkItem, materialDateFormat } from '../../content/shared-material';
 import { useAction } from '../../core/forms/use-action';
-import { useLinkPreviewServices } from '../../messages/link-preview/link-preview-services';
+import { useOpenLink } from '../../core/use-open-link';
 import { Button } from '../../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../../ui/dialog';
 import { EmptyState } from '../../ui/empty-state';
@@ -192,7 +192,7 @@ function MaterialsPanel({ materials, names, onJump }: PanelProps) {
     const isImage = category === 'photos';
     return attachments.filter(({ mimeType }) => isImageMimeType(mimeType) === isImage).map(toViewerMedia);
   }, [attachments, category]);
-  const { openLink } = useLinkPreviewServices();
+  const openLink = useOpenLink();
   const opening = useAction();
   const { icon: Icon, empty } = TABS[category];
   const isEmpty = category === 'links' ? items.length === 0 : attachments.length === 0;
@@ -265,7 +265,7 @@ function MaterialsPanel({ materials, names, onJump }: PanelProps) {
             <SharedLink
               key={keyOf(item)}
               item={item}
-              onOpen={() => void opening.run(async () => openLink(item.url))}
+              onOpen={() => void opening.run(() => openLink(item.url))}
               onJump={onJump}
             />
           ))}

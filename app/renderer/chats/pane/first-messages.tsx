@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { messageKey } from '../../content/message';
 import { useSignedIn } from '../../core/account-context';
 import type { PersonReference } from '../../core/page-actions';
+import { useOpenLink } from '../../core/use-open-link';
 import { MessageScroller } from '../../messages/list/message-scroller';
 import { MessageMenu } from '../../messages/message-menu';
 import { type MessageActions, type MessageView, MessageViewContext } from '../../messages/message-view';
@@ -17,6 +18,7 @@ const nothing = () => {};
 export function FirstMessages({ person, children }: { person: PersonReference; children: ReactNode }) {
   const { outbox } = useChats();
   const { user, services, platform } = useSignedIn();
+  const openLink = useOpenLink();
   const items = useStore(outbox.state, (state) => state.items);
   const messages = useMemo(() => {
     const first = items.filter(({ chatId, targetUserId }) => !chatId && targetUserId === person.userId);
@@ -44,7 +46,7 @@ export function FirstMessages({ person, children }: { person: PersonReference; c
       jumpToQuote: nothing,
       writeTo: async () => {},
       copy: (text) => platform.copyText(text),
-      openLink: (url) => platform.openExternal(url),
+      openLink,
       retry: ({ outbox: item }) => void (item && outbox.retry(item.id)),
     };
     return {
@@ -59,7 +61,7 @@ export function FirstMessages({ person, children }: { person: PersonReference; c
       profiles: services.usersApi,
       actions,
     };
-  }, [user, person.displayName, services, platform, outbox]);
+  }, [user, person.displayName, services, platform, outbox, openLink]);
 
   if (messages.length === 0) return children;
   return (

@@ -1,9 +1,9 @@
 import type { Reaction } from '@nadri/api-client';
-import { parseMeetingLink } from '@nadri/shared/links/meeting-link';
 import { useMemo, useRef } from 'react';
 import { linkedProfilesOf } from '../../content/linked-profiles';
 import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
+import { useOpenLink } from '../../core/use-open-link';
 import { type KnownPeople, type MessageActions, quoteOf, senderNameOf } from '../../messages/message-view';
 import { useChats } from '../chats';
 import type { Conversation } from '../conversation/conversation';
@@ -23,6 +23,7 @@ export function useMessageActions(
   const chats = useChats();
   const page = usePageActions();
   const { services, platform } = useSignedIn();
+  const openLink = useOpenLink();
   const latest = useRef({ page, people, dialogs });
   latest.current = { page, people, dialogs };
 
@@ -42,12 +43,7 @@ export function useMessageActions(
           .catch((error) => conversation.showActionError('Не удалось переслать сообщение', error)),
       jumpToQuote: (quote) => void conversation.jumpToQuote(quote),
       retry: (message) => void conversation.retrySend(message),
-      async openLink(url) {
-        const meeting = parseMeetingLink(url);
-        // In a browser the organizer would be a guest, without a say in their own meeting.
-        if (meeting) latest.current.page.openMeeting(meeting);
-        else await platform.openExternal(url);
-      },
+      openLink,
       async writeTo(username) {
         const profile = await linkedProfilesOf(services.usersApi).load(username);
         if (!profile) return;
@@ -61,5 +57,5 @@ export function useMessageActions(
       askToDelete: (ids) => latest.current.dialogs.askToDelete(ids),
       discard: (message) => void conversation.discardUnsent(message),
     };
-  }, [chats, conversation, services, platform]);
+  }, [chats, conversation, services, platform, openLink]);
 }
