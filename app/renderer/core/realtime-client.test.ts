@@ -167,6 +167,23 @@ test.each([
   }
 });
 
+test.each<[string, () => unknown]>([
+  ['gets no answer', () => vi.advanceTimersByTimeAsync(10_000)],
+  ['makes way for one with a new token', () => client.connect('second')],
+  ['nobody needs any more', () => client.disconnect()],
+])('a WebSocket that %s ends: page engines keep the next one waiting for it', async (_, giveUp) => {
+  service.blockWebSockets(false);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    client.connect('first');
+    await vi.waitFor(() => expect(service.unanswered).toHaveLength(1));
+    await giveUp();
+    await vi.waitFor(() => expect(service.unanswered[0]!.destroyed).toBe(true));
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test('voice answers: another channel does not count, a refusal does', async () => {
   await connect();
   service.respond = (socket, event) => {

@@ -39,6 +39,8 @@ const CONNECTION_OPTIONS = {
   reconnectionDelayMax: 10_000,
   randomizationFactor: 0.5,
   timeout: 10_000,
+  // Otherwise a poll that was given up keeps one of the page's few connections. The service says something every 25 seconds.
+  requestTimeout: 60_000,
   // Each connection has its own reconnection; nothing of a closed one is taken over.
   forceNew: true,
 };
@@ -437,7 +439,7 @@ export class RealtimeClient {
     socket.on('auth:error', (payload: unknown) => this.fire('auth:error', payload));
     socket.on('connect_error', ({ message }) => {
       // A network may keep WebSockets waiting instead of refusing them: the next attempt begins with the other way.
-      if (message === 'timeout') socket.io.opts.transports?.reverse();
+      if (message === 'timeout') socket.io.opts.transports = socket.io.opts.transports?.toReversed();
       this.fire('connect_error', { message });
       if (!socket.active) this.fire('realtime:refused', undefined);
     });
@@ -448,6 +450,13 @@ export class RealtimeClient {
       });
       this.fire('disconnect', { reason });
     });
+    // A WebSocket that was given up would go on connecting, and page engines begin no other with the service meanwhile.
+    const endHandshake = () => {
+      const { engine } = socket.io;
+      if (!engine.id) engine.transport.close();
+    };
+    socket.io.on('error', endHandshake);
+    socket.io.on('close', endHandshake);
     // Attempts are known to the connection's manager, not to the socket.
     socket.io.on('reconnect_attempt', (attempt) => {
       logConnectivity('socket:reconnect-attempt', { source: 'automatic', attempt });

@@ -15,8 +15,11 @@ interface Namespace {
 }
 
 interface RawConnection {
+  readonly destroyed: boolean;
   end(text: string): void;
   destroy(): void;
+  on(event: 'end', listener: () => void): this;
+  resume(): void;
 }
 
 interface SocketServer {
@@ -38,7 +41,8 @@ export class SocketService {
   respond: (socket: ServerSocket, event: string, ...args: never[]) => void = () => {};
   /** Tokens whose handshake is refused. */
   readonly refusedTokens = new Set<string>();
-  private readonly unanswered: RawConnection[] = [];
+  /** WebSockets that wait for a response in vain, and those that did. */
+  readonly unanswered: RawConnection[] = [];
 
   private constructor(private readonly server: SocketServer) {
     const namespace = server.of('/ws');
@@ -76,6 +80,8 @@ export class SocketService {
     httpServer.on('upgrade', (_, connection) => {
       if (isRefused) connection.end('HTTP/1.1 403 Forbidden\r\n\r\n');
       else this.unanswered.push(connection);
+      // Otherwise nobody notices that the client has gone.
+      connection.on('end', () => connection.destroy()).resume();
     });
   }
 
