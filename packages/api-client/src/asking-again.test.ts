@@ -99,6 +99,20 @@ test.each<[string, Outcome[], string, boolean[]]>([
   expect(vi.getTimerCount()).toBe(0);
 });
 
+test('over a silent line one question is repeated, and the others as soon as anything is answered', async () => {
+  const connection = connectionWith(LOST, LOST, LOST, LOST, [5, 'new'], [1, 'second'], [1, 'third']);
+  const chats = createChatsClient('', {}, connection);
+  const ask = (address: string) => chats.getLinkPreview(address).then(({ url }) => url);
+  const questions = ['a', 'b', 'c'].map(ask);
+  questions[0]!.catch(() => {});
+  await vi.advanceTimersByTimeAsync(40 * SECOND);
+  expect(connection.fetch).toHaveBeenCalledTimes(4);
+
+  const next = ask('d');
+  await vi.advanceTimersByTimeAsync(10 * SECOND);
+  expect(await Promise.all([next, ...questions.slice(1)])).toEqual(['new', 'second', 'third']);
+});
+
 test('what changes something is sent once', async () => {
   const connection = connectionWith(LOST, LOST, LOST);
   const chats = createChatsClient('', {}, connection);

@@ -1,3 +1,4 @@
+import { noteResponse } from './asking-again';
 import { RequestTimeoutError } from './errors';
 
 export type Fetch = (url: string, init: RequestInit) => Promise<Response>;
@@ -85,6 +86,7 @@ export const unlessSilent =
     const silence = new Silence(limitMs, sizeOf(init.body));
     const signal = init.signal ? AbortSignal.any([init.signal, silence.signal]) : silence.signal;
     const response = await silence.wait(() => fetch(url, { ...init, signal }));
+    noteResponse();
     if (!response.body || WITHOUT_BODY.has(response.status)) return response;
 
     silence.break(Number.POSITIVE_INFINITY);
