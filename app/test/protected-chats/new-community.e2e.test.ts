@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { ManagedChats } from '../../renderer/communities/managed-chats';
 import type { Installation } from './installation';
-import { maintain, trustOf } from './trusted-devices';
+import { maintain, resetAccount, trustOf } from './trusted-devices';
 import { World } from './world';
 
 const PASS_MS = 15_000;
@@ -201,6 +201,18 @@ test('a channel that can not be set up keeps no other one closed, and is tried l
   vi.advanceTimersByTime(60 * MINUTE);
   await pass(owner);
   await guest.transport.send(broken!, 'теперь и здесь');
+});
+
+test('members can write in a new channel before anybody has compared the new code of one of them', async () => {
+  const [founder, emma] = await world.registerAll('Дина', 'Эмма');
+  await found(2, [guest, emma], founder);
+  await pass(founder, guest, emma);
+  const chatIds = await found(2, [guest, await resetAccount(world, emma)], founder);
+  for (let count = 0; count < 3; count++) await pass(founder, guest);
+  for (const chatId of chatIds) {
+    const { chat } = (await guest.client.get(`/chats/${chatId}`)).body;
+    expect(chat.cryptoMode).toBe('e2ee_required');
+  }
 });
 
 test('somebody else goes on when the owner is gone for good in the midst of it', async () => {

@@ -354,14 +354,14 @@ test('whose new code a member has compared in any chat comes into all common gro
   expect(await renewed.read(chatId)).not.toContain('тайна');
 });
 
-test('a new group with somebody whose compared code has changed says that it waits for the new one', async () => {
+test('a new group with nobody but somebody whose compared code has changed says that it waits for the new one', async () => {
   const vera = await world.register('Вера');
   const { chatId: ownId } = await anna.transport.beginDirect(vera.userId, 'привет');
   await compareCodes(anna, ownId, vera);
   const renewed = await resetAccount(world, vera);
   const { body } = await anna.client.post('/chats/group', {
     title: 'Поход',
-    participantIds: [vera.userId, boris.userId],
+    participantIds: [vera.userId],
     cryptoMode: 'e2ee_enrolling',
   });
   await expect(anna.transport.resumeEnrollment(body.chatId, 'send')).rejects.toThrow(newCodeWaiting);

@@ -6,7 +6,7 @@ import {
 } from '@nadri/shared/e2ee/group-membership-policy';
 import { isPlainRecord } from '@nadri/shared/values';
 import type { FastifyInstance } from 'fastify';
-import type { ChatDirectory } from '../chats/chat-directory';
+import type { ChatDirectory, ChatRow } from '../chats/chat-directory';
 import type { Database } from '../core/database';
 import { Fields } from '../core/fields';
 import { badRequest, conflict, forbidden, HttpError } from '../core/http-error';
@@ -16,6 +16,7 @@ import type { ChatAccess } from './chat-access';
 import type { ChatStates } from './chat-state';
 import { type Group, type Groups, policyOf } from './groups';
 import { capabilitiesOf, requireCapability } from './requests';
+import type { ResetAdmissions } from './reset-admissions';
 
 const claimedElsewhere = () => conflict('Another trusted device is preparing this chat');
 const groupExists = () => conflict('Group exists');
@@ -29,6 +30,7 @@ export function registerEnrollmentRoutes(
   groups: Groups,
   states: ChatStates,
   names: AnswerNames,
+  admissions: ResetAdmissions,
 ): void {
   const path = '/crypto/chats/:chatId';
 
@@ -123,7 +125,7 @@ export function registerEnrollmentRoutes(
       if (chats.find(chat.id)?.cryptoMode === 'e2ee_required') return;
       const group = groups.find(chat.id);
       if (!group || !groups.member(chat.id, device.id)) throw conflict('Device is not a member');
-      if (groups.needsRekey(chat.id) || !isEverybodyReached(group)) {
+      if (groups.needsRekey(chat.id) || !isEverybodyReached(chat, group)) {
         throw new HttpError(409, 'DirectEnrollmentPending: Recipient group admission pending', {
           code: 'RECIPIENT_ADMISSION_PENDING',
         });
@@ -134,12 +136,16 @@ export function registerEnrollmentRoutes(
     return {};
   });
 
-  const isEverybodyReached = (group: Group) => {
+  const isEverybodyReached = (chat: ChatRow, group: Group) => {
     const reached = new Set(groups.members(group.key).map(({ userId }) => userId));
     if (policyOf(group) === DEFERRED_HISTORY_POLICY) {
       for (const userId of states.deferredUsers(group.key)) reached.add(userId);
     }
-    return Object.keys(groups.rosterVersions(group.key)).every((userId) => reached.has(userId));
+    // Until a member has compared the new code of somebody, the others can talk without them.
+    const isLeftOut = (userId: string) => reached.size > 1 && admissions.isPending(chat, userId);
+    return Object.keys(groups.rosterVersions(group.key)).every(
+      (userId) => reached.has(userId) || isLeftOut(userId),
+    );
   };
 }
 
