@@ -38,7 +38,7 @@ test.each([
 
 test('a list left a little above its end moves there for a message only, not under a click', () => {
   const list = Object.defineProperties(document.createElement('div'), {
-    scrollHeight: { value: HEIGHT },
+    scrollHeight: { value: HEIGHT, configurable: true },
     clientHeight: { value: 500, configurable: true },
   });
   const { rerender } = renderHook(
@@ -51,10 +51,14 @@ test('a list left a little above its end moves there for a message only, not und
   // A pressed message gets the focus.
   rerender({ newest: 'one' });
   expect(list.scrollTop).toBe(1_450);
+  // Somebody reacts to the last message.
+  Object.defineProperty(list, 'scrollHeight', { value: HEIGHT + 30 });
+  rerender({ newest: 'one' });
+  expect(list.scrollTop).toBe(1_450);
   // A phone's keyboard must not cover what is being answered.
   Object.defineProperty(list, 'clientHeight', { value: 200 });
   rerender({ newest: 'one' });
   expect(list.scrollTop).toBe(1_750);
   rerender({ newest: 'two' });
-  expect(list.scrollTop).toBe(HEIGHT);
+  expect(list.scrollTop).toBe(HEIGHT + 30);
 });

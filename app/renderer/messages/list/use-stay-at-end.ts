@@ -17,8 +17,11 @@ export function useStayAtEnd(
   newestKey?: string | undefined,
 ) {
   const isHeld = useRef(true);
-  /** So far above the end the user has stopped: until the next message, nothing may move under the mouse. */
-  const restPx = useRef(0);
+  /**
+   * The height of the list if the user has stopped just above its end: until the next message, nothing may move under the
+   * mouse, but for a phone's keyboard.
+   */
+  const restHeight = useRef(0);
   const userScrolledAt = useRef(Number.NEGATIVE_INFINITY);
   const [isAway, setAway] = useState(false);
 
@@ -26,12 +29,16 @@ export function useStayAtEnd(
     const list = viewport.current;
     if (!list || !isHeld.current) return;
     const { scrollHeight, clientHeight } = list;
-    list.scrollTop = restPx.current > 0 ? scrollHeight - clientHeight - restPx.current : scrollHeight;
+    if (!restHeight.current) list.scrollTop = scrollHeight;
+    else if (restHeight.current !== clientHeight) {
+      list.scrollTop += restHeight.current - clientHeight;
+      restHeight.current = clientHeight;
+    }
   }, [viewport]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: for each new message
   useLayoutEffect(() => {
-    restPx.current = 0;
+    restHeight.current = 0;
   }, [newestKey]);
   useLayoutEffect(hold);
 
@@ -71,7 +78,7 @@ export function useStayAtEnd(
         isFollowing = false;
         if (isUser) {
           isHeld.current = isAtEnd;
-          restPx.current = distance();
+          restHeight.current = distance() > 1 ? list.clientHeight : 0;
           // The list is still gliding after the finger was lifted.
           if (!isDragging) note();
         }
@@ -95,7 +102,7 @@ export function useStayAtEnd(
     stay: useCallback(() => {
       userScrolledAt.current = Number.NEGATIVE_INFINITY;
       isHeld.current = true;
-      restPx.current = 0;
+      restHeight.current = 0;
       hold();
       setAway(false);
     }, [hold]),
