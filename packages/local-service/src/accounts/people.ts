@@ -83,12 +83,12 @@ export const peopleSchema = [
 
 /** Users as others see them, and what they permit each other. */
 export class People {
-  readonly #privacyChanged: ((before: UserRow) => void)[] = [];
+  readonly #privacyChanged: ((before: UserRow, viewerId?: string) => void)[] = [];
 
   constructor(private readonly database: Database) {}
 
-  /** The listener gets the user as they were before. */
-  onPrivacyChanged(listener: (before: UserRow) => void): void {
+  /** The listener gets the user as they were before, and the only other user whom the change concerns, if it is one. */
+  onPrivacyChanged(listener: (before: UserRow, viewerId?: string) => void): void {
     this.#privacyChanged.push(listener);
   }
 
@@ -128,6 +128,18 @@ export class People {
       status,
       now,
     );
+    this.#contactChanged(ownerId, userId);
+  }
+
+  removeContact(ownerId: string, userId: string): void {
+    this.database.run('DELETE FROM contacts WHERE ownerId = ? AND userId = ?', ownerId, userId);
+    this.#contactChanged(ownerId, userId);
+  }
+
+  /** Contacts may know and see what others may not. */
+  #contactChanged(ownerId: string, userId: string): void {
+    const owner = this.require(ownerId);
+    for (const listener of this.#privacyChanged) listener(owner, userId);
   }
 
   isBlockedBetween(userId: string, otherId: string): boolean {

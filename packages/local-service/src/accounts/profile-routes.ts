@@ -34,6 +34,11 @@ export function registerProfileRoutes(service: Service): void {
     );
     for (const { chatId } of direct) chats.announce(chatId, 'chat:updated', { chatId }, userId);
   };
+  people.onPrivacyChanged(({ id }, viewerId) => {
+    if (!viewerId) return announceProfile(id);
+    const chatId = chats.findDirect(id, viewerId)?.id;
+    if (chatId) chats.announce(chatId, 'chat:updated', { chatId }, id);
+  });
   const setAvatar = (userId: string, name: string | null) =>
     database.write(() => {
       const previous = people.require(userId).avatarName;

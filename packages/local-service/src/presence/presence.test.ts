@@ -24,6 +24,15 @@ it('shows who is there to those who may know, and forgives a short loss of conne
   await boris.patch('/users/me/privacy', { lastSeenVisibility: 'everyone' });
   expect(await anna.next('presence:user_online')).toEqual({ userId: boris.id });
 
+  await boris.patch('/users/me/privacy', { lastSeenVisibility: 'contacts' });
+  expect(await anna.next('presence:user_offline')).toEqual({ userId: boris.id });
+  await boris.post(`/contacts/${anna.id}`);
+  expect(await anna.next('presence:user_online')).toEqual({ userId: boris.id });
+  await boris.delete(`/contacts/${anna.id}`);
+  expect(await anna.next('presence:user_offline')).toEqual({ userId: boris.id });
+  await boris.patch('/users/me/privacy', { lastSeenVisibility: 'everyone' });
+  expect(await anna.next('presence:user_online')).toEqual({ userId: boris.id });
+
   boris.disconnect();
   await vi.waitFor(() => expect(anna.received.map(({ event }) => event)).toContain('presence:user_offline'));
   expect(await stranger.count('presence:user_offline')).toBe(0);

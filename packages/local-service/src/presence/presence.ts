@@ -35,13 +35,13 @@ export const presence: Family = {
     };
 
     // Who may no longer know would otherwise see the user online for ever.
-    people.onPrivacyChanged((before) => {
+    people.onPrivacyChanged((before, viewerId) => {
       const userId = before.id;
       if (!isOnline(userId)) return;
       const now = people.require(userId);
-      for (const id of circleOf(userId)) {
+      for (const id of viewerId ? [viewerId] : circleOf(userId)) {
         const knows = people.allows(now, 'lastSeenVisibility', id);
-        if (knows === people.allows(before, 'lastSeenVisibility', id)) continue;
+        if (!viewerId && knows === people.allows(before, 'lastSeenVisibility', id)) continue;
         realtime.toUsers([id], knows ? 'presence:user_online' : 'presence:user_offline', { userId });
       }
     });

@@ -88,11 +88,7 @@ export const relationships: Family = {
       decide(callerOf(request).userId, pathPart(request, 'userId'), 'declined'),
     );
     http.delete('/contacts/:userId', async (request) => {
-      database.run(
-        'DELETE FROM contacts WHERE ownerId = ? AND userId = ?',
-        callerOf(request).userId,
-        pathPart(request, 'userId'),
-      );
+      people.removeContact(callerOf(request).userId, pathPart(request, 'userId'));
       return {};
     });
 
