@@ -33,6 +33,7 @@ const SERVER_ERROR_TEXTS: Record<string, string> = {
   'User not found': 'Пользователь не найден.',
   'This user accepts messages from contacts only':
     'Этот пользователь принимает сообщения только от контактов.',
+  'This user does not accept group invitations': 'Пользователь запретил добавлять его в группы.',
   'Voice presence was not established': 'Не удалось подключиться к голосовому каналу.',
   'Microphone audio track is missing': 'Не удалось получить звук с микрофона.',
   'Нет разрешения STREAM_VIDEO': 'У вас нет разрешения на включение камеры.',

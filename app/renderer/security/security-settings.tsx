@@ -260,7 +260,8 @@ function RevokeDialog({ device, onRevoke, onClose }: RevokeDialogProps) {
         <DialogHeader title="Отозвать доверие устройству?">
           {shown && `${deviceLabel(shown)} (${shortId(shown)}) `}
           больше не сможет подтверждать новые подключения и получать новые ключи. Уже скачанная история может
-          сохраниться на устройстве.
+          сохраниться на устройстве. Вход в аккаунт там останется: с него можно звонить и удалять чаты от
+          вашего имени. Чтобы завершить его, нажмите затем «Выйти на всех устройствах».
         </DialogHeader>
         {failed && <ActionError>{REVOKE_FAILED}</ActionError>}
         <DialogFooter>

@@ -88,6 +88,8 @@ it('a device that was revoked although the response was lost counts as revoked',
   await screen.findByText('Ноутбук');
   await userEvent.click(screen.getAllByRole('button', { name: 'Отозвать доверие' })[1]!);
   const dialog = within(await screen.findByRole('dialog'));
+  // The service keeps the session of a revoked device.
+  dialog.getByText(/Выйти на всех устройствах/);
   await userEvent.click(dialog.getByRole('button', { name: 'Отозвать доверие' }));
   await vi.waitFor(() => expect(screen.queryByText('Ноутбук')).toBeNull());
   expect(screen.queryByText(/Не удалось отозвать доверие/)).toBeNull();

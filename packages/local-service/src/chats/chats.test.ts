@@ -460,3 +460,34 @@ it('invites into a group by a link until it is revoked', async () => {
   expect(revoked.status).toBe(410);
   expect(revoked.body.message).toContain('revoked');
 });
+
+it('lets nobody back into a group by a link that was made before their removal', async () => {
+  const chatId = await createGroup('Свои', []);
+  const invite = async () => (await anna.post(`/chats/${chatId}/invites`)).body.invite.token;
+  const enter = async (client: TestClient, token: string) =>
+    (await client.post(`/invites/${token}/accept`)).status;
+  const known = await invite();
+  expect(await enter(vera, known)).toBe(200);
+  await anna.delete(`/chats/${chatId}/participants/${vera.id}`);
+  expect(await enter(vera, known)).toBe(410);
+  expect((await vera.get(`/chats/${chatId}/messages`)).status).toBe(404);
+  expect(await enter(boris, known)).toBe(200);
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  expect(await enter(vera, await invite())).toBe(200);
+});
+
+it('shows a partner the name as soon as they may know it, and no longer than that', async () => {
+  const partner = await TestClient.register(service.origin, 'Глеб');
+  await partner.connect();
+  await anna.post('/chats/direct/messages', { participantUserId: partner.id, text: 'Привет' });
+  await partner.next('chat:updated');
+  const title = async () => {
+    await partner.next('chat:updated');
+    return (await partner.get('/chats')).body.chats[0].title;
+  };
+  await anna.patch('/users/me/privacy', { nameVisibility: 'contacts' });
+  expect(await title()).not.toBe('Анна');
+  await anna.post(`/contacts/${partner.id}`);
+  expect(await title()).toBe('Анна');
+  partner.disconnect();
+});

@@ -20,6 +20,10 @@ export const chats: Family = {
     // Without these the deletion of one chat reads what belongs to all: other indexes leave deleted messages out.
     'CREATE INDEX messagesOfChat ON messages (chatId)',
     'CREATE INDEX groupInvitesOfChat ON groupInvites (chatId)',
+    `CREATE TABLE groupRemovals (
+      chatId TEXT NOT NULL REFERENCES chats (id) ON DELETE CASCADE, userId TEXT NOT NULL REFERENCES users (id),
+      removedAt INTEGER NOT NULL, PRIMARY KEY (chatId, userId)
+    ) WITHOUT ROWID`,
   ],
   start(service) {
     const { database, clock, people, realtime, timeline, objects, retirement } = service;

@@ -17,7 +17,7 @@ export function readTitle(body: Fields): string {
 
 /** Creating and managing groups. */
 export function registerGroupRoutes(service: Service, isRetired: () => boolean): void {
-  const { http, database, answered, chats, people, avatars, realtime, timeline } = service;
+  const { http, database, clock, answered, chats, people, avatars, realtime, timeline } = service;
 
   const managed = (request: FastifyRequest) => {
     const { userId } = callerOf(request);
@@ -125,6 +125,12 @@ export function registerGroupRoutes(service: Service, isRetired: () => boolean):
         throw forbidden('You may not remove this member');
       }
       remove(chat.id, memberId);
+      database.run(
+        'INSERT OR REPLACE INTO groupRemovals (chatId, userId, removedAt) VALUES (?, ?, ?)',
+        chat.id,
+        memberId,
+        clock(),
+      );
     });
     return {};
   });

@@ -14,9 +14,11 @@ export const inviteSchema = [
 ];
 
 const INVITE_LIFETIME = 7 * DAY;
+const REVOKED = 'The invite was revoked';
 
 interface InviteRow {
   chatId: string;
+  createdAt: number;
   expiresAt: number;
   revokedAt: number | null;
 }
@@ -92,9 +94,17 @@ function groupInvites({ database, chats, clock, timeline }: Service): InviteSour
       return chat !== undefined && chat !== null && chats.mayRead(userId, chat.id);
     },
     accept(token, userId) {
-      const chat = chatOf(token);
+      const invite = findInvite(database, clock, token);
+      const chat = invite && chats.find(invite.chatId);
       if (!chat) throw notFound('Invite not found');
       if (!chats.mayRead(userId, chat.id)) {
+        const removal = database.get<{ removedAt: number }>(
+          'SELECT removedAt FROM groupRemovals WHERE chatId = ? AND userId = ?',
+          chat.id,
+          userId,
+        );
+        // Who was removed must not come back by a link that they know already.
+        if (removal && removal.removedAt >= invite.createdAt) throw new HttpError(410, REVOKED);
         chats.addMember(chat.id, userId, 'member');
         timeline.startReading(chat.id, userId);
         chats.announce(chat.id, 'chat:updated', { chatId: chat.id });
@@ -106,11 +116,11 @@ function groupInvites({ database, chats, clock, timeline }: Service): InviteSour
 
 function findInvite(database: Database, clock: Clock, token: string): InviteRow | null {
   const invite = database.get<InviteRow>(
-    'SELECT chatId, expiresAt, revokedAt FROM groupInvites WHERE token = ?',
+    'SELECT chatId, createdAt, expiresAt, revokedAt FROM groupInvites WHERE token = ?',
     token,
   );
   if (!invite) return null;
-  if (invite.revokedAt !== null) throw new HttpError(410, 'The invite was revoked');
+  if (invite.revokedAt !== null) throw new HttpError(410, REVOKED);
   if (invite.expiresAt <= clock()) throw new HttpError(410, 'The invite has expired');
   return invite;
 }
