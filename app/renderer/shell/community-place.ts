@@ -30,7 +30,8 @@ export class CommunityPlace implements AccountPart {
       const community = openCommunityOf(state);
       // A new channel's record comes after its id.
       const channelId = state.selectedChannelIds[state.selectedCommunityId ?? ''];
-      const isExpected = community ? !!channelId : !state.loadError;
+      const isCommunityDue = !state.loaded || state.selectedCommunityId !== null;
+      const isExpected = community ? !!channelId : isCommunityDue && !state.loadError;
       const stageId = stage.state.getState().channelId;
       if (stageId && stageId !== channelId) stage.show(null);
       // On the stage nobody reads the channel's messages.

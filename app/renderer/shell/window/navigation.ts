@@ -275,7 +275,8 @@ export class Navigation implements AccountPart {
 
   /** The open community has been taken away. */
   readonly leaveCommunities = (): void => {
-    if (this.state.getState().activeWorkspace === 'community') this.showWorkspace('messenger');
+    if (this.state.getState().activeWorkspace !== 'community') return;
+    this.move({ activeWorkspace: 'messenger', compactPane: 'list', chatSearchQuery: '' });
   };
 
   showWorkspace(activeWorkspace: WorkspaceName): void {
