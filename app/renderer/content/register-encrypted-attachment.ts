@@ -7,6 +7,11 @@ import { withoutDirectionMarks } from './direction-marks';
 /** An attachment as the pages hold it, whether the service listed it or its envelope came with a protected message. */
 export interface MessageAttachment extends Attachment {}
 
+export const encryptedAttachmentUrl = (
+  apiBaseUrl: string,
+  { chatId, objectId }: Pick<AttachmentEnvelope, 'chatId' | 'objectId'>,
+): string => `${apiBaseUrl}/crypto/chats/${chatId}/attachments/${objectId}`;
+
 /** Makes an encrypted attachment, and its thumbnail, available under download addresses. */
 export function registerEncryptedAttachment(
   chatId: string,
@@ -15,7 +20,7 @@ export function registerEncryptedAttachment(
 ): MessageAttachment {
   validateAttachments(chatId, [envelope]);
   const { objectId, thumbnail, type } = envelope;
-  const url = `${apiBaseUrl}/crypto/chats/${chatId}/attachments/${objectId}`;
+  const url = encryptedAttachmentUrl(apiBaseUrl, envelope);
   const known = attachmentRegistry.get(url);
   if (known && applicationFingerprint(known) !== applicationFingerprint(envelope)) {
     throw new Error('SECURITY_ATTACHMENT_RESOURCE_CHANGED');

@@ -39,7 +39,10 @@ export function accountTransportServices(
     endOfflineSession,
     partnerOf,
     chatsToSetUp,
-  }: Pick<TransportServices, 'endOfflineSession' | 'partnerOf' | 'chatsToSetUp'> = {},
+    prepareAttachment = services.prepareAttachment,
+  }: Partial<
+    Pick<TransportServices, 'endOfflineSession' | 'partnerOf' | 'chatsToSetUp' | 'prepareAttachment'>
+  > = {},
 ): TransportServices {
   // A prototype, not a copy: "locks" is read when it is needed.
   return Object.create(services, {
@@ -49,5 +52,6 @@ export function accountTransportServices(
     endOfflineSession: { value: endOfflineSession },
     partnerOf: { value: partnerOf },
     chatsToSetUp: { value: chatsToSetUp },
+    prepareAttachment: { value: prepareAttachment },
   });
 }

@@ -1,11 +1,13 @@
 import type { User } from '@nadri/api-client';
 import { sendFailureCode } from '@nadri/shared/chat/send-failure';
+import { decryptAttachment } from '@nadri/shared/e2ee/attachment-encryption';
 import type { StoreApi } from 'zustand/vanilla';
 import { AccountCalls } from '../calls/account-calls';
 import { type AccountChats, openChats } from '../chats/open-chats';
 import { SavedChats } from '../chats/saved-chats';
 import { Communities } from '../communities/communities';
 import { ManagedChats } from '../communities/managed-chats';
+import { encryptedAttachmentUrl } from '../content/register-encrypted-attachment';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
 import { guardedLocalStorage } from '../core/guarded-storage';
@@ -91,6 +93,15 @@ export function openAccount(
     },
     partnerOf: (...asked) => chats.list.partnerOf(...asked),
     chatsToSetUp: managedChats,
+    async prepareAttachment(chatId, item) {
+      const prepared = await pageServices.prepareAttachment(chatId, item);
+      for (const { envelope, ciphertext } of prepared.objects) {
+        if (envelope.type !== 'image') continue;
+        const picture = await decryptAttachment(ciphertext, envelope);
+        attachments.blobs.keep(encryptedAttachmentUrl(baseUrl, envelope), picture);
+      }
+      return prepared;
+    },
   });
   const protectedChats = createProtectedChats(
     () => new CryptoTransport(runtime, userId, baseUrl, transportServices),

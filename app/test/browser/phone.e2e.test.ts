@@ -62,6 +62,10 @@ it.each([
   await phone.setViewportSize(size);
   const photos = phone.locator('main [data-slot="message-scroller-item"] img');
   const before = await photos.count();
+  const downloads: string[] = [];
+  phone.on('request', (request) => {
+    if (request.method() === 'GET' && request.url().includes('/attachments/')) downloads.push(request.url());
+  });
   const chooser = phone.waitForEvent('filechooser');
   await phone.getByRole('button', { name: 'Прикрепить файлы' }).click();
   const buffer = await phone.screenshot();
@@ -77,4 +81,6 @@ it.each([
   await press();
   await dialog.waitFor({ state: 'detached' });
   await expect.poll(() => photos.count()).toBeGreaterThan(before);
+  // The device has it: on a slow line its sender would look at an empty box.
+  expect(downloads).toEqual([]);
 });

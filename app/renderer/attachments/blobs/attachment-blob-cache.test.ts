@@ -48,6 +48,17 @@ test('one download serves all who show a picture, and those who show it again so
   expect(URL.revokeObjectURL).toHaveBeenCalledWith('blob:1');
 });
 
+test('a picture that this device has sent is shown without a download, and forgotten like the others', async () => {
+  const { cache, load } = makeCache({ ttlMs: 1000 });
+  cache.keep('/a', new Blob(['own']));
+  const release = cache.hold('/a', nothing);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(cache.peek('/a')).toEqual({ blobUrl: 'blob:1', error: false });
+  release();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([cache.size, load.mock.calls.length]).toEqual([0, 0]);
+});
+
 test('a failed picture is loaded again for all who show it, on request or when the connection is back', async () => {
   const { cache, load } = makeCache();
   load.mockRejectedValueOnce(new Error('offline')).mockRejectedValueOnce(new Error('offline'));

@@ -94,6 +94,19 @@ export class AttachmentBlobCache {
     };
   }
 
+  /** A picture that this device has itself: its sender needn't download it again. */
+  keep(url: string, blob: Blob): void {
+    if (this.entries.has(url)) return;
+    this.entries.set(url, {
+      download: new AbortController(),
+      view: { blobUrl: URL.createObjectURL(blob), error: false },
+      bytes: blob.size,
+      holders: new Set(),
+      expiry: setTimeout(() => this.evict(url), this.options.ttlMs),
+    });
+    this.enforceLimits();
+  }
+
   /** Returns the current state without loading anything. */
   peek(url: string): BlobView | undefined {
     return this.entries.get(url)?.view;
