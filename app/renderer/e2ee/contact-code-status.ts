@@ -8,6 +8,7 @@ export const contactCodeStatusLabels = {
 
 export function contactCodeStatusLabel({ status, groupScoped, groupAdmitted }: ContactState): string {
   if (status === 'changed' && groupScoped && groupAdmitted) return 'Новые ключи подключены, код не сверен';
+  if (status === 'unverified' && groupScoped && !groupAdmitted) return 'Ждёт подключения — сверьте код';
   return contactCodeStatusLabels[status];
 }
 

@@ -49,6 +49,8 @@ export class CryptoCoordination {
   readonly decidedChats = new Set<string>();
   /** On the monotonic clock, by device, group and account reset: until when its word for the new keys isn't offered again. */
   readonly wordsRefusedUntil = new Map<string, number>();
+  /** By account and chat: where this device has not got rid of its word for new keys yet. */
+  readonly openWords = new Set<string>();
   /** By account: how many published keys must not be given out, since some were found that this device doesn't have. */
   readonly keysToCover = new Map<string, number>();
   /** By account and chat, where this device has asked to be let in again: the `upkeepMark` with which somebody was inside. */

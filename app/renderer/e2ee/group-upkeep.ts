@@ -273,10 +273,11 @@ export class GroupUpkeep {
       members,
     } = (await this.log.groups.groupState(chatId))!;
     const present = memberDevices({ members });
-    const { leftOutUntil } = this.link.coordination;
+    const { leftOutUntil, openWords } = this.link.coordination;
     // Others may have claimed all keys that it had: new ones change nothing in the list of chats.
     const isLeftOut = (id: string) => !present.has(id) && leftOutUntil.has(`${chatId}:${id}`);
     if (joinableDeviceIds.some(isLeftOut)) return 'device outside';
+    if (openWords.has(`${this.link.userId}:${chatId}`)) return 'word for new keys';
     return Object.hasOwn(leafExpiries, (await this.link.identity()).id) ? 'first keys' : undefined;
   }
 

@@ -21,6 +21,8 @@ interface OrderlyGroup {
 const TRUST_MS = 60 * 60_000;
 /** A device waits to be let in, or may do so: a service that gives no marks doesn't say it. */
 const SHORT_TRUST_MS = 50_000;
+/** The service has not taken this device's word for somebody's new keys. */
+const WORD_TRUST_MS = 10 * 60_000;
 /** A little less than the time between two looks of an application. */
 const TURN_MS = 14_000;
 /** Most members of a large group are away: one in so many goes first. */
@@ -31,8 +33,8 @@ const NOT_SEEN = 'not seen';
 /** Beside the chats in the storage. */
 const COMPARED = 'compared codes';
 
-/** What is still to be done in a group that is in order: renew the keys with which this device came, or let in another. */
-export type OpenMatter = 'first keys' | 'device outside';
+/** What is still to be done in a group that is in order: renew the keys with which this device came, or let in others. */
+export type OpenMatter = 'first keys' | 'device outside' | 'word for new keys';
 
 /** The mark stands for the members. */
 const lineOf = ({ members, ...chat }: RecoveryChat) =>
@@ -143,7 +145,8 @@ export class OrderlyGroups {
 
   note(chat: RecoveryChat, open?: OpenMatter): void {
     const isShort = !chat.upkeepMark || open === 'device outside';
-    this.trust(chat, isShort ? SHORT_TRUST_MS : TRUST_MS * (1 + Math.random()), !!open);
+    const time = open === 'word for new keys' ? WORD_TRUST_MS : TRUST_MS * (1 + Math.random());
+    this.trust(chat, isShort ? SHORT_TRUST_MS : time, !!open);
   }
 
   /** It is looked at again in the next pass, but what is to be done next goes in turn as ever. */

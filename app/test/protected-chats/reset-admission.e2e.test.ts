@@ -1,9 +1,9 @@
 import { TestClient } from '@nadri/local-service/testing/client';
-import { newCodeWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { groupAdmissionWaiting, newCodeWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { type MembershipPolicyProof, membershipPolicyText } from '@nadri/shared/e2ee/group-membership-policy';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { type ChatCryptoState, lastReset } from '../../renderer/e2ee/chat-records';
+import { type ChatCryptoState, type ChatRoster, lastReset } from '../../renderer/e2ee/chat-records';
 import type { KnownHistory } from '../../renderer/e2ee/history';
 import type { Installation } from './installation';
 import { compareCodes, maintain, resetAccount, trustOf } from './trusted-devices';
@@ -38,9 +38,7 @@ test('a group takes a participant back after an account reset once a member has 
   // The others go on talking, without the new devices and without the lost ones.
   await anna.transport.send(groupId, 'Клара, это ты?');
   expect(await boris.read(groupId)).toEqual(['это я', 'Клара, это ты?']);
-  await expect(renewed.transport.send(groupId, 'пустите')).rejects.toThrow(
-    'Попросите собеседника открыть этот чат',
-  );
+  await expect(renewed.transport.send(groupId, 'пустите')).rejects.toThrow(groupAdmissionWaiting);
   // Nothing of what the others write counts as read.
   expect(await renewed.transport.history(groupId)).toMatchObject({ length: 0, pendingMaterial: true });
   const stateOfClara = async () =>
@@ -83,6 +81,17 @@ test('after an account reset any of its new devices can found a group', async ()
   expect(await boris.read(chatId)).toEqual(['новая группа', 'я здесь']);
 });
 
+test('who has founded a group after an account reset comes back there with another computer', async () => {
+  const dina = await resetAccount(world, await world.register('Дина'));
+  const chatId = await world.createGroup([dina, anna, boris]);
+  await anna.read(chatId);
+  const laptop = await world.addDevice(dina);
+  await trustOf(laptop).revokeDevice((await dina.transport.identity()).id);
+  await anna.transport.send(chatId, 'где Дина?');
+  await laptop.transport.send(chatId, 'я здесь');
+  expect(await anna.read(chatId)).toEqual(['где Дина?', 'я здесь']);
+});
+
 test('a new group begins with a participant who has reset the account before', async () => {
   const emma = await world.register('Эмма');
   // He knows her former keys.
@@ -110,28 +119,33 @@ test('new keys of a member let nobody in, though the founder was away as long as
 });
 
 test.each([
-  ['a founder has never met them', false],
-  ['somebody else signs that the group began otherwise', true],
+  ['a founder has never met them', undefined],
+  ['somebody else signs that the group began otherwise', 'stranger'],
+  ['new keys of somebody else whose code they know sign that', 'friend'],
 ])(
   'nobody writes to new keys of somebody with whom they have compared codes, because %s',
-  async (_, isForged) => {
+  async (_, liar) => {
     const [vera, dina, spy] = await world.registerAll('Вера', 'Дина', 'Ева');
-    for (const person of [vera, anna]) {
+    for (const person of liar === 'friend' ? [vera, anna, spy] : [vera, anna]) {
       const { chatId: ownId } = await dina.transport.beginDirect(person.userId, 'привет');
       await compareCodes(dina, ownId, person);
     }
     const stranger = await resetAccount(world, vera);
-    const chatId = await world.createGroup([anna, stranger, dina, spy]);
-    if (isForged) {
-      const path = `/crypto/chats/${chatId}/state`;
-      const { membershipPolicyProof } = await spy.transport.request<ChatCryptoState>('GET', path);
-      const { id: deviceId, publicKey: credentialPublicKey } = await spy.transport.identity();
-      const rosterVersions = { [spy.userId]: 1 };
-      const own = { userId: spy.userId, deviceId, credentialPublicKey, rosterVersions };
-      const proof = { ...membershipPolicyProof!, ...own };
-      proof.signature = await spy.transport.sign(membershipPolicyText(proof));
-      dina.falsify = (asked, answer) =>
-        asked === path ? { ...(answer as object), membershipPolicyProof: proof } : answer;
+    const chatId = await world.createGroup([anna, stranger, dina]);
+    if (liar) {
+      const { transport, userId } = liar === 'friend' ? await resetAccount(world, spy) : spy;
+      const path = `/crypto/chats/${chatId}`;
+      const { membershipPolicyProof } = await anna.transport.request<ChatCryptoState>('GET', `${path}/state`);
+      const { id: deviceId, publicKey: credentialPublicKey } = await transport.identity();
+      const roster = await transport.request<DeviceRoster>('GET', '/crypto/devices');
+      const rosterVersions = { [userId]: roster.version };
+      const proof = { ...membershipPolicyProof!, userId, deviceId, credentialPublicKey, rosterVersions };
+      proof.signature = await transport.sign(membershipPolicyText(proof));
+      dina.falsify = (asked, answer) => {
+        if (asked === `${path}/state`) return { ...(answer as object), membershipPolicyProof: proof };
+        if (asked !== `${path}/rosters`) return answer;
+        return [...(answer as ChatRoster[]), { ...roster, userId, canRead: false }];
+      };
     }
     await stranger.transport.send(chatId, 'это Вера');
     expect(await dina.read(chatId)).toEqual([]);
@@ -141,18 +155,27 @@ test.each([
   },
 );
 
-test('who has compared codes with a founder and a participant takes the word of the founder, who has compared the new ones', async () => {
-  const [vera, dina] = await world.registerAll('Вера', 'Дина');
-  const chatId = await world.createGroup([anna, vera, dina]);
-  await dina.read(chatId);
-  for (const person of [anna, vera]) await compareCodes(dina, chatId, person);
-  const renewed = await resetAccount(world, vera);
-  await approve(chatId, vera);
-  await renewed.read(chatId);
-  await renewed.transport.send(chatId, 'это я');
-  expect(await dina.read(chatId)).toEqual(['это я']);
-  await dina.transport.send(chatId, 'с возвращением');
-});
+test.each(['', ', also after that of somebody else'])(
+  'who has compared codes with a founder and a participant takes the word of the founder, who has compared the new ones%s',
+  async (isSecond) => {
+    const [vera, dina, gleb] = await world.registerAll('Вера', 'Дина', 'Глеб');
+    const chatId = await world.createGroup([anna, vera, dina, gleb]);
+    await dina.read(chatId);
+    for (const person of [anna, vera]) await compareCodes(dina, chatId, person);
+    const renewed = await resetAccount(world, vera);
+    if (isSecond) {
+      await gleb.read(chatId);
+      await compareCodes(gleb, chatId, vera);
+      await gleb.transport.send(chatId, 'Вера вернулась');
+    }
+    await compareCodes(anna, chatId, vera);
+    await anna.transport.send(chatId, 'с возвращением');
+    await renewed.read(chatId);
+    await renewed.transport.send(chatId, 'это я');
+    expect(await dina.read(chatId)).toContain('это я');
+    await dina.transport.send(chatId, 'привет');
+  },
+);
 
 test.each([
   ['', ''],
@@ -371,11 +394,12 @@ test('a new group with nobody but somebody whose compared code has changed says 
   expect(await renewed.read(body.chatId)).toEqual(['собираемся']);
 });
 
-test('a service that refuses the word of a member is not asked again with each message', async () => {
-  const vera = await world.register('Вера');
-  const chatId = await world.createGroup([anna, boris, vera]);
-  await resetAccount(world, vera);
-  const { services } = anna;
+test('a service that refuses the word of a member is asked again after a while, but not with each message', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  const [vera, dina] = await world.registerAll('Вера', 'Дина');
+  const chatId = await world.createGroup([dina, boris, vera]);
+  const renewed = await resetAccount(world, vera);
+  const { services } = dina;
   const { fetch } = services;
   let offers = 0;
   services.fetch = async (url, init) => {
@@ -383,9 +407,14 @@ test('a service that refuses the word of a member is not asked again with each m
     offers++;
     return Response.json({ message: 'Group state changed' }, { status: 409 });
   };
-  await compareCodes(anna, chatId, vera);
-  for (const text of ['раз', 'два', 'три']) await anna.transport.send(chatId, text);
-  services.fetch = fetch;
+  await compareCodes(dina, chatId, vera);
+  for (const text of ['раз', 'два', 'три']) await dina.transport.send(chatId, text);
+  await maintain(dina);
   expect(await boris.read(chatId)).toEqual(['раз', 'два', 'три']);
   expect(offers).toBe(1);
+
+  services.fetch = fetch;
+  vi.advanceTimersByTime(11 * 60_000);
+  await maintain(dina);
+  await renewed.transport.send(chatId, 'это снова я');
 });

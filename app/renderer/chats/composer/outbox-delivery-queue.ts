@@ -3,6 +3,7 @@ import { sendFailureCode, sendHttpFailure } from '@nadri/shared/chat/send-failur
 import {
   existingChatKeyWaiting,
   existingChatPeerWaiting,
+  groupAdmissionWaiting,
   isDeviceUnconfirmed,
   isGroupMaterialPending,
 } from '@nadri/shared/e2ee/enrollment-error';
@@ -105,7 +106,8 @@ const CHATS_AT_A_TIME = 4;
 
 /** Whoever has just come into a chat is let in by its members within seconds: nothing has failed until then. */
 const isOutsideYet = (error: unknown): boolean =>
-  error instanceof Error && [existingChatKeyWaiting, existingChatPeerWaiting].includes(error.message);
+  error instanceof Error &&
+  [existingChatKeyWaiting, existingChatPeerWaiting, groupAdmissionWaiting].includes(error.message);
 const ADMISSION_MS = 30_000;
 const ADMISSION_LOOK_MS = 2_000;
 

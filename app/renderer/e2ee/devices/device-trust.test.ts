@@ -56,6 +56,7 @@ test('a transfer request is recognised by everything that was signed', async () 
 test('a contact whose new keys a group has admitted differs from one whose code changed', () => {
   const contact = { status: 'changed', groupScoped: true, groupAdmitted: false } as ContactState;
   expect(contactCodeStatusLabel(contact)).toBe('Код изменился — сверьте снова');
+  expect(contactCodeStatusLabel({ ...contact, status: 'unverified' })).toBe('Ждёт подключения — сверьте код');
   expect(contactCodeStatusLabel({ ...contact, groupAdmitted: true })).toBe(
     'Новые ключи подключены, код не сверен',
   );

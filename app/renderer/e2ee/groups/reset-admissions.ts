@@ -1,6 +1,7 @@
 import { verify25519 } from '@nadri/shared/e2ee/curve25519-compat';
 import { chatResetAdmissionText, type ResetAdmission } from '@nadri/shared/e2ee/device-trust-texts';
 import { unb64, utf8 } from '@nadri/shared/e2ee/encoding';
+import type { MembershipPolicyProof } from '@nadri/shared/e2ee/group-membership-policy';
 import { type RosterEvent, rosterLeafCredentials } from '@nadri/shared/e2ee/roster-trust';
 import type { ContactObservation, GroupMemberKey } from '@nadri/shared/e2ee/store/store-operations';
 import {
@@ -167,24 +168,35 @@ export class ResetAdmissions {
     const isMember = !!state?.groupId && hasCredential(committed, me);
     // Who is inside lets in more devices of theirs: a member doesn't take the service's word for it.
     const members = isMember ? new Set(committed.map(({ deviceId }) => deviceId)) : memberDevices(state);
+    let isWordOpen = false;
     for (const reset of resets) {
       const { userId, canRead } = reset.roster;
       const { status } = views.get(userId)!;
       const isListed = !!admissionOf(admissions, reset);
       // As long as the user has compared the code that counts now, this device gives its word in every group.
       const isCompared = status === 'verified' && answer.canSponsor && canRead;
-      const isSignedHere =
+      const isToSign =
         isMember &&
         userId !== this.link.userId &&
         (isCompared || (status !== 'changed' && this.hasFoundedWith(reset, state))) &&
-        this.needsWord(computation, reset) &&
-        (await this.giveWord(chatId, state.groupId, reset, me));
+        this.needsWord(computation, reset);
+      const isSignedHere = isToSign && (await this.giveWord(chatId, state.groupId, reset, me));
+      if (isToSign && !isSignedHere) isWordOpen = true;
       if (!isListed && !isSignedHere) context.unsponsored.add(userId);
       const isInside = [...devicesSince(reset.roster, reset.event)].some((id) => members.has(id));
+      // Nobody had to let in whoever began the group with these keys, and they may come back with another computer.
+      const hasBegun = policy?.epoch === 0 && devicesSince(reset.roster, reset.event).has(policy.deviceId);
       // The service may list what nobody has signed: that is enough only for whom the user has compared.
-      const isLetIn = isSignedHere || sponsored.has(reset) || (isListed && status === 'verified');
+      const isLetIn =
+        isSignedHere ||
+        sponsored.has(reset) ||
+        (isListed && status === 'verified') ||
+        (hasBegun && status !== 'changed');
       if (!isInside && !isLetIn) context.outside.add(userId);
     }
+    const { openWords } = this.link.coordination;
+    if (isWordOpen) openWords.add(`${this.link.userId}:${chatId}`);
+    else openWords.delete(`${this.link.userId}:${chatId}`);
     const canSponsor = answer.canSponsor && committed.some(({ deviceId }) => deviceId === me.id);
     return { ...context, canSponsor };
   }
@@ -199,7 +211,10 @@ export class ResetAdmissions {
   ): Promise<ReadonlySet<Reset>> {
     const { chatId, groupId, rosters, committed, admissions, believed, compared, policy } = computation;
     // The service can bring anybody into a group, who would then sponsor anybody, or sign that it had begun otherwise.
-    const isBeginKnown = policy?.epoch === 0 && compared.has(policy.userId);
+    const isBeginKnown =
+      policy?.epoch === 0 &&
+      compared.has(policy.userId) &&
+      (await this.isSignedWithKnownKeys(policy, rosters));
     // For those who had the new keys at the beginning, the founder's devices give their word without their user.
     const hasCompared = ({ sponsorUserId }: ResetAdmission, { roster, event }: Reset) =>
       compared.has(sponsorUserId) &&
@@ -241,6 +256,19 @@ export class ResetAdmissions {
     return sponsored;
   }
 
+  /** The service can make up a reset, and then sign with the new keys. */
+  private async isSignedWithKnownKeys(
+    { userId, rosterVersions }: MembershipPolicyProof,
+    rosters: readonly ChatRoster[],
+  ): Promise<boolean> {
+    const { checkpoint } = await this.link.store.get_trust({ peerUserId: userId });
+    const { events } = rosters.find((roster) => roster.userId === userId)!;
+    const known = events.find(({ eventHash }) => eventHash === checkpoint?.eventHash);
+    const isUnknown = ({ action, version }: RosterEvent) =>
+      action === 'account_reset' && version > known!.version && version <= rosterVersions[userId]!;
+    return !!known && !events.some(isUnknown);
+  }
+
   /**
    * Whether the user's account has founded the group with somebody who had the new keys then. Whoever came later may have been a
    * member with other keys while it was away.
@@ -255,10 +283,10 @@ export class ResetAdmissions {
 
   /**
    * Who was away can check only the word of a trusted device whose account it knows. So others sign again in place of a device
-   * that is gone, or of somebody who has reset the account. What they only take somebody's word for, they don't sign: it may
-   * come from a stolen computer.
+   * that is gone, or of somebody who has reset the account. The founder's word counts with all who believe any other. What they
+   * only take somebody's word for, they don't sign: it may come from a stolen computer.
    */
-  private needsWord({ rosters, admissions }: Computation, reset: Reset): boolean {
+  private needsWord({ rosters, admissions, policy }: Computation, reset: Reset): boolean {
     const admission = admissionOf(admissions, reset);
     if (!admission) return true;
     const { sponsorUserId, sponsorDeviceId, sponsorPublicKey } = admission;
@@ -267,7 +295,8 @@ export class ResetAdmissions {
     );
     const hasReset = (userId: string) =>
       rosters.some((roster) => roster.userId === userId && !!lastReset(roster));
-    return !isSponsorHere || (hasReset(sponsorUserId) && !hasReset(this.link.userId));
+    const weightOf = (userId: string) => (hasReset(userId) ? 0 : 2) + (userId === policy?.userId ? 1 : 0);
+    return !isSponsorHere || weightOf(this.link.userId) > weightOf(sponsorUserId);
   }
 
   /** Without being asked. Returns whether the service has taken it. */

@@ -222,7 +222,9 @@ export class Welcomes {
     const me = await this.link.identity();
     if (!memberDevices(state).has(me.id)) {
       await this.rosters.assertTrusted(me);
-      throw new ChatWaitingError(existingChatPeerWaiting);
+      throw new ChatWaitingError(
+        (await this.needsComparing(chatId)) ? groupAdmissionWaiting : existingChatPeerWaiting,
+      );
     }
     const admission = state.admissionSequences?.[me.id];
     if (!Number.isSafeInteger(admission) || admission! < 0) {
@@ -243,6 +245,14 @@ export class Welcomes {
     if (await isCurrent()) return true;
     await this.askForLostWelcome(chatId, admission!);
     throw new ChatWaitingError(thisDeviceWaiting);
+  }
+
+  /** Whether members let in this account, which was reset, only once one of them has compared its code. */
+  private needsComparing(chatId: string): Promise<boolean> {
+    return this.rosters.groupDevices(chatId).then(
+      ({ outside }) => outside.has(this.link.userId),
+      () => false,
+    );
   }
 
   /**
