@@ -114,3 +114,16 @@ it('leads from the notice of a shared screen to the stage, and into a window of 
   await viewer.getByText('Трансляция завершена').waitFor();
   expect(await picture.count()).toBe(0);
 });
+
+it('leaves the whole screen for a dialog, which nobody would see under the picture', async () => {
+  shareScreenOfBoris();
+  await page.getByRole('tab', { name: 'Эфир' }).click();
+  const card = page.getByRole('article').filter({ hasText: 'Борис' });
+  await card.hover();
+  await card.getByRole('button', { name: 'Открыть трансляцию на весь экран' }).click();
+  const isFilled = () => page.evaluate<boolean>('document.fullscreenElement !== null');
+  await waitUntil('the picture fills the screen', isFilled);
+  await card.getByRole('button', { name: /^Борис/ }).click();
+  await page.getByRole('dialog').waitFor();
+  await expect.poll(isFilled, { timeout: 10_000 }).toBe(false);
+});

@@ -130,7 +130,9 @@ function useFullScreenCard(): string | null {
     document.addEventListener('fullscreenchange', follow);
     return () => document.removeEventListener('fullscreenchange', follow);
   }, []);
-  useLayer(id !== null, { modal: false, close: () => void document.exitFullscreen().catch(() => {}) });
+  // Nothing else is drawn meanwhile, not even the window of a call that comes in.
+  const close = () => void document.exitFullscreen().catch(() => {});
+  useLayer(id !== null, { modal: false, passing: true, close });
   return id;
 }
 
