@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { ApiError } from '@nadri/api-client';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { finishBeforeClosing } from '../core/closing';
 import { ChatHistoryCache, chatHistoryCacheLimits } from './chat-history-cache';
 import { IdleRefresh } from './idle-refresh';
@@ -47,6 +48,32 @@ test('what was read just before the application closes is reported first', async
   expect(markChatAsRead).toHaveBeenLastCalledWith('chat', 'm2');
   stop();
   vi.useRealTimers();
+});
+
+test('what was read without a connection is reported once there is one, also after the chat was left', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const markChatAsRead = vi.fn(async () => ({}) as never);
+  const list = { find: () => undefined, setRead: () => {}, refresh: async () => {} };
+  const receipts = new ReadReceipts({ chatsApi: { markChatAsRead }, list });
+  const refuse = (error: Error) => markChatAsRead.mockRejectedValueOnce(error);
+  refuse(new TypeError('Failed to fetch'));
+  await receipts.mark('tram', 'm1', false);
+  refuse(new ApiError('Чат не найден', 404));
+  await receipts.mark('gone', 'm1', false);
+  refuse(new TypeError('Failed to fetch'));
+  await receipts.mark('missed call', 'c1', true);
+  markChatAsRead.mockClear();
+  refuse(new TypeError('Failed to fetch'));
+  for (let pass = 0; pass < 3; pass++) {
+    const resent = receipts.resend();
+    await vi.runAllTimersAsync();
+    await resent;
+  }
+  expect(markChatAsRead.mock.calls).toEqual([
+    ['tram', 'm1'],
+    ['tram', 'm1'],
+  ]);
 });
 
 test('a conversation is kept while it is shown, and otherwise while it is among the last used', () => {

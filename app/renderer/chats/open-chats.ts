@@ -209,6 +209,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     },
     steps: [
       async () => legacyHistory.resume(),
+      () => receipts.resend(),
       () => list.refresh(),
       refreshVisible,
       async () => conversations.tidy(),

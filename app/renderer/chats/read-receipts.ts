@@ -1,4 +1,4 @@
-import type { Chat, ChatsClient } from '@nadri/api-client';
+import { ApiError, type Chat, type ChatsClient } from '@nadri/api-client';
 import type { AccountPart } from '../core/account-part';
 import { beforeClosing } from '../core/closing';
 import { LatestValueQueue } from './latest-value-queue';
@@ -21,6 +21,8 @@ export class ReadReceipts implements AccountPart {
   private readonly queue = new LatestValueQueue<string>();
   private readonly sentAt = new Map<string, number>();
   private readonly sending = new Set<Promise<void>>();
+  /** The last message read in each chat while the service was out of reach. */
+  private readonly unsent = new Map<string, string>();
   private readonly skipPause = new AbortController();
 
   constructor(private readonly services: ReadReceiptServices) {}
@@ -34,7 +36,7 @@ export class ReadReceipts implements AccountPart {
 
   /**
    * With `isAll`, everything in the chat is read; with `isRestUnread`, there is more than the user can see yet. Never fails:
-   * the next look at the chat sends it again.
+   * the next look at the chat sends it again, or `resend`.
    */
   async mark(chatId: string, id: string, isAll: boolean, isRestUnread = false): Promise<void> {
     const { chatsApi, list } = this.services;
@@ -45,11 +47,14 @@ export class ReadReceipts implements AccountPart {
       this.sentAt.set(chatId, performance.now());
       await chatsApi.markChatAsRead(chatId, value.startsWith(ALL) ? undefined : value);
       isSent = true;
+      this.unsent.delete(chatId);
     });
     this.sending.add(sending);
     try {
       await sending;
-    } catch {
+    } catch (error) {
+      // With everything, what came later would be read, too.
+      if (!isAll && !(error instanceof ApiError && error.status < 500)) this.unsent.set(chatId, id);
       return;
     } finally {
       this.sending.delete(sending);
@@ -63,6 +68,13 @@ export class ReadReceipts implements AccountPart {
     if (current > unread) void list.refresh();
     // Also without a badge: a list that was asked for before the receipt may still bring one.
     else list.setRead(chatId);
+  }
+
+  /** What was read without a connection, in chats that the user has left since. */
+  async resend(): Promise<void> {
+    const unsent = [...this.unsent];
+    this.unsent.clear();
+    await Promise.all(unsent.map(([chatId, id]) => this.mark(chatId, id, false, true)));
   }
 
   private async pause(time: number): Promise<void> {

@@ -41,6 +41,11 @@ function isRefusal(error: unknown): boolean {
   return failure ? failure.status < 500 : String(error).includes('SECURITY_');
 }
 
+/** The account is no longer in the chat, so the user has nothing to wait for. */
+function isChatGone(error: unknown): boolean {
+  return [403, 404].includes(sendHttpFailure(error)?.status ?? 0);
+}
+
 /** For a person without a chat yet. Such drafts stay on this device. */
 export const isPersonKey = (chatId: string): boolean => chatId.startsWith('direct:');
 
@@ -160,7 +165,9 @@ export abstract class DraftStore {
       answer = await this.write(chatId, server.revision, mutationId, local);
     } catch (error) {
       // The service may have it all the same, and this device may have seen that already.
-      if (!this.isClosed(chatId) && entry.dirty) this.listener.error(chatId, this.syncFailedText(chatId));
+      if (!this.isClosed(chatId) && entry.dirty && !isChatGone(error)) {
+        this.listener.error(chatId, this.syncFailedText(chatId));
+      }
       throw error;
     }
     if (this.isClosed(chatId)) return;
