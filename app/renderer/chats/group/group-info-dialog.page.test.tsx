@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SignedInContext } from '../../core/account-context';
 import { PeopleContext } from '../../people/people-context';
@@ -61,4 +61,32 @@ test('leaving a group says what it waits for and closes its own dialog alone; wi
   leave();
   await act(async () => end());
   expect(onClose).toHaveBeenCalledOnce();
+});
+
+test('an owner who has handed the group over is no longer told to do so', async () => {
+  let currentUserRole = 'owner';
+  const heir = { userId: 'igor', displayName: 'Игорь', role: 'member' };
+  const chatsApi = {
+    getChat: async (id: string) => ({
+      chat: { id, title: 'Поездки', currentUserRole, participants: [heir] },
+    }),
+    transferGroupOwnership: async () => {
+      currentUserRole = 'admin';
+    },
+  };
+  render(
+    <SignedInContext value={{ services: { chatsApi } } as never}>
+      <ChatsContext value={{ list: fakeChatList() } as unknown as Chats}>
+        <PeopleContext value={fakePeople()}>
+          <GroupInfoDialog dialog={{ chatId: 'one' }} onClose={() => {}} />
+        </PeopleContext>
+      </ChatsContext>
+    </SignedInContext>,
+  );
+  fireEvent.click(await screen.findByRole('button', { name: 'Выйти из группы' }));
+  screen.getByText('Сначала передайте владение другому участнику.');
+  fireEvent.click(screen.getByRole('button', { name: 'Действия с участником Игорь' }));
+  fireEvent.click(await screen.findByRole('menuitem', { name: 'Передать владение' }));
+  fireEvent.click(await screen.findByRole('button', { name: 'Передать владение' }));
+  await waitFor(() => expect(screen.queryByText('Сначала передайте владение другому участнику.')).toBeNull());
 });

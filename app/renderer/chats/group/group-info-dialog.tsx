@@ -101,7 +101,8 @@ function GroupInfo({ chatId, onClose }: { chatId: string; onClose: () => void })
     void list.refresh();
   };
 
-  const reason = isOwnerLeaving ? 'Сначала передайте владение другому участнику.' : error;
+  const mustHandOver = isOwnerLeaving && group?.currentUserRole === 'owner';
+  const reason = mustHandOver ? 'Сначала передайте владение другому участнику.' : error;
   const failure = reason ? (
     <Notice
       tone="error"

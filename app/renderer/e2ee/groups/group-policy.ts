@@ -141,7 +141,7 @@ export class GroupPolicy {
     const readers = rosters.filter(({ canRead }) => canRead);
     const ready = readers
       .map((roster) => ({ ...roster, devices: roster.devices.filter(isReady) }))
-      .filter((roster, index) => activeDevices(roster).length > 0 || !activeDevices(readers[index]!).length);
+      .filter((roster) => activeDevices(roster).length > 0);
     return ready.some(({ userId }) => userId !== this.link.userId) ? ready : readers;
   }
 

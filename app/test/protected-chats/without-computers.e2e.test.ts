@@ -1,0 +1,29 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { begin, maintain, signIn, trustOf } from './trusted-devices';
+import { World } from './world';
+
+let world: World;
+
+beforeAll(async () => {
+  world = await World.start();
+});
+afterAll(() => world.close());
+
+test('a group goes on while a member has no trusted computer, and lets the next one in', async () => {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  const oleg = await begin(world, 'Олег');
+  const chatId = await world.createGroup([anna, boris, oleg.device]);
+  await anna.transport.send(chatId, 'все здесь');
+  expect(await oleg.device.read(chatId)).toEqual(['все здесь']);
+
+  await trustOf(oleg.device).revokeDevice((await oleg.device.transport.identity()).id);
+  await anna.transport.send(chatId, 'дальше без Олега');
+  await boris.transport.send(chatId, 'да');
+  expect(await anna.read(chatId)).toEqual(['все здесь', 'дальше без Олега', 'да']);
+
+  const next = await signIn(world, oleg.device);
+  await trustOf(next).restore(oleg.code);
+  await maintain(anna);
+  await boris.transport.send(chatId, 'снова с Олегом');
+  expect((await next.read(chatId)).at(-1)).toBe('снова с Олегом');
+});
