@@ -293,6 +293,7 @@ export function openAccount(
         voice: voice.session,
         uploads: attachments.uploads.state,
         composers: chats.composers.state,
+        outbox: chats.outbox.state,
         navigation: navigation.state,
         trust: security.trust.state,
       }),

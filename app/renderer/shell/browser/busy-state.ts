@@ -13,6 +13,7 @@ interface Activities {
   readonly voice: Pick<VoiceSession, 'subscribe' | 'sessionActivity'>;
   readonly uploads: AttachmentUploadQueue['state'];
   readonly composers: StoreApi<{ readonly hasUnsaved: boolean }>;
+  readonly outbox: StoreApi<{ readonly items: readonly { readonly durable: boolean }[] }>;
   readonly navigation: StoreApi<NavigationState>;
   readonly trust: DeviceTrust['state'];
 }
@@ -29,13 +30,15 @@ export class BusyState implements AccountPart {
   ) {}
 
   start(): () => void {
-    const { call, voice, uploads, composers, navigation, trust } = this.activities;
+    const { call, voice, uploads, composers, outbox, navigation, trust } = this.activities;
     const update = () => {
       this.webApp.setBusy(HOLDER, this.isBusy());
-      this.webApp.setBusy(WRITING, composers.getState().hasUnsaved);
+      // On a full disk only the page has what was sent.
+      const isUnsafe = outbox.getState().items.some(({ durable }) => !durable);
+      this.webApp.setBusy(WRITING, composers.getState().hasUnsaved || isUnsafe);
     };
     const timer = setInterval(update, CHECK_INTERVAL_MS);
-    const stops = [call.state, voice, uploads, composers, navigation, trust].map((each) =>
+    const stops = [call.state, voice, uploads, composers, outbox, navigation, trust].map((each) =>
       each.subscribe(update),
     );
     update();

@@ -9,6 +9,7 @@ it('stays while the user writes, though a newer version waits for the text, and 
   const webApp = new WebAppController();
   webApp.state.setState({ canPrompt: true });
   const composers = createStore(() => ({ hasUnsaved: false }));
+  const outbox = createStore(() => ({ items: [{ durable: true }] }));
   const call = createStore(() => ({ status: 'idle' }));
   const quiet = { sessionActivity: () => 'none' };
   const stop = new BusyState(webApp, {
@@ -16,6 +17,7 @@ it('stays while the user writes, though a newer version waits for the text, and 
     voice: { ...quiet, subscribe: () => () => {} },
     uploads: createStore(() => ({ jobs: [] })),
     composers,
+    outbox,
     navigation: createStore(() => ({ openDialogs: [] })),
     trust: createStore(() => ({ recoverySet: '' })),
   } as never).start();
@@ -28,6 +30,10 @@ it('stays while the user writes, though a newer version waits for the text, and 
   expect(webApp.state.getState().error).toContain('сохраните черновик');
   act(() => composers.setState({ hasUnsaved: false }));
   expect(webApp.state.getState().error).toBeNull();
+  act(() => outbox.setState({ items: [{ durable: false }] }));
+  expect(webApp.state.getState().busy).toBe(true);
+  act(() => outbox.setState({ items: [] }));
+  expect(webApp.state.getState().busy).toBe(false);
 
   act(() => call.setState({ status: 'active' }));
   expect(screen.queryByRole('region')).toBeNull();
