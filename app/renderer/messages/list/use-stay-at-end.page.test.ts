@@ -59,6 +59,11 @@ test('a list left a little above its end moves there for a message only, not und
   Object.defineProperty(list, 'clientHeight', { value: 200 });
   rerender({ newest: 'one' });
   expect(list.scrollTop).toBe(1_750);
+  Object.defineProperty(list, 'clientHeight', { value: 500 });
+  // The browser leaves no room under the last message.
+  list.scrollTop = HEIGHT + 30 - 500;
+  rerender({ newest: 'one' });
+  expect(list.scrollTop).toBe(1_450);
   rerender({ newest: 'two' });
   expect(list.scrollTop).toBe(HEIGHT + 30);
 });

@@ -4,6 +4,8 @@ import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useSta
 export const EDGE_PX = 64;
 /** A scroll this soon after the user moved a wheel, a finger or a key is the user's. */
 const USER_SCROLL_MS = 400;
+/** In a list of another size the rows get theirs within this time. */
+const RESIZE_MS = 400;
 
 const SCROLL_KEYS = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ', 'Tab'];
 
@@ -18,27 +20,31 @@ export function useStayAtEnd(
 ) {
   const isHeld = useRef(true);
   /**
-   * The height of the list if the user has stopped just above its end: until the next message, nothing may move under the
-   * mouse, but for a phone's keyboard.
+   * So far above the end the user has stopped. Until the next message, nothing may move under the mouse, unless the list
+   * itself gets another size, as by a phone's keyboard.
    */
-  const restHeight = useRef(0);
+  const restPx = useRef(0);
+  const listSize = useRef('');
+  const resizedAt = useRef(Number.NEGATIVE_INFINITY);
   const userScrolledAt = useRef(Number.NEGATIVE_INFINITY);
   const [isAway, setAway] = useState(false);
 
   const hold = useCallback(() => {
     const list = viewport.current;
     if (!list || !isHeld.current) return;
-    const { scrollHeight, clientHeight } = list;
-    if (!restHeight.current) list.scrollTop = scrollHeight;
-    else if (restHeight.current !== clientHeight) {
-      list.scrollTop += restHeight.current - clientHeight;
-      restHeight.current = clientHeight;
-    }
+    const { scrollHeight, clientWidth, clientHeight } = list;
+    const size = `${clientWidth}×${clientHeight}`;
+    if (listSize.current && listSize.current !== size) resizedAt.current = performance.now();
+    listSize.current = size;
+    const lowest = scrollHeight - clientHeight;
+    if (restPx.current <= 1) list.scrollTop = scrollHeight;
+    else if (performance.now() - resizedAt.current < RESIZE_MS) list.scrollTop = lowest - restPx.current;
+    else restPx.current = lowest - list.scrollTop;
   }, [viewport]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: for each new message
   useLayoutEffect(() => {
-    restHeight.current = 0;
+    restPx.current = 0;
   }, [newestKey]);
   useLayoutEffect(hold);
 
@@ -78,7 +84,7 @@ export function useStayAtEnd(
         isFollowing = false;
         if (isUser) {
           isHeld.current = isAtEnd;
-          restHeight.current = distance() > 1 ? list.clientHeight : 0;
+          restPx.current = distance();
           // The list is still gliding after the finger was lifted.
           if (!isDragging) note();
         }
@@ -102,7 +108,7 @@ export function useStayAtEnd(
     stay: useCallback(() => {
       userScrolledAt.current = Number.NEGATIVE_INFINITY;
       isHeld.current = true;
-      restHeight.current = 0;
+      restPx.current = 0;
       hold();
       setAway(false);
     }, [hold]),
