@@ -1,12 +1,17 @@
 import { TestClient } from '@nadri/local-service/testing/client';
-import { groupAdmissionWaiting, newCodeWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import {
+  existingChatPeerWaiting,
+  groupAdmissionWaiting,
+  newCodeWaiting,
+} from '@nadri/shared/e2ee/enrollment-error';
 import { type MembershipPolicyProof, membershipPolicyText } from '@nadri/shared/e2ee/group-membership-policy';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { type ChatCryptoState, type ChatRoster, lastReset } from '../../renderer/e2ee/chat-records';
 import type { KnownHistory } from '../../renderer/e2ee/history';
+import { acceptDevice } from './device';
 import type { Installation } from './installation';
-import { compareCodes, maintain, resetAccount, trustOf } from './trusted-devices';
+import { compareCodes, maintain, resetAccount, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -68,6 +73,22 @@ test('a group takes a participant back after an account reset once a member has 
   // On a slow line each question would delay the message.
   expect(steps.filter((step) => step.endsWith('/reset-admissions'))).toHaveLength(1);
   expect(await boris.read(groupId)).toEqual(['это я', 'Клара, это ты?', 'с возвращением', 'спасибо']);
+});
+
+test('whose new code was compared before is not told to have it compared again on the next computer', async () => {
+  const vera = await world.register('Вера');
+  const chatId = await world.createGroup([anna, vera, boris]);
+  const renewed = await resetAccount(world, vera);
+  await approve(chatId, vera);
+  await renewed.read(chatId);
+  const laptop = await signIn(world, vera);
+  await acceptDevice(renewed, laptop);
+  await trustOf(laptop).revokeDevice((await renewed.transport.identity()).id);
+  await boris.transport.send(chatId, 'где Вера?');
+  await expect(laptop.transport.send(chatId, 'я здесь')).rejects.toThrow(existingChatPeerWaiting);
+  await laptop.transport.ensureKeyPackage();
+  await boris.transport.send(chatId, 'вот она');
+  await laptop.transport.send(chatId, 'я здесь');
 });
 
 test('after an account reset any of its new devices can found a group', async () => {
@@ -392,6 +413,17 @@ test('a new group with nobody but somebody whose compared code has changed says 
   await anna.transport.resumeEnrollment(body.chatId, 'send');
   await anna.transport.send(body.chatId, 'собираемся');
   expect(await renewed.read(body.chatId)).toEqual(['собираемся']);
+});
+
+test('what is written while nobody but somebody with new keys could read it waits until these were compared', async () => {
+  const [dina, vera] = await world.registerAll('Дина', 'Вера');
+  const chatId = await world.createGroup([dina, vera]);
+  await dina.transport.send(chatId, 'привет');
+  const renewed = await resetAccount(world, vera);
+  await expect(dina.transport.send(chatId, 'куда идём?')).rejects.toThrow(newCodeWaiting);
+  await compareCodes(dina, chatId, vera);
+  await dina.transport.send(chatId, 'куда идём?');
+  expect(await renewed.read(chatId)).toEqual(['куда идём?']);
 });
 
 test('a service that refuses the word of a member is asked again after a while, but not with each message', async () => {

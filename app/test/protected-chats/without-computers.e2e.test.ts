@@ -27,3 +27,18 @@ test('a group goes on while a member has no trusted computer, and lets the next 
   await boris.transport.send(chatId, 'снова с Олегом');
   expect((await next.read(chatId)).at(-1)).toBe('снова с Олегом');
 });
+
+test('a group begins while a member has no trusted computer', async () => {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  const oleg = await begin(world, 'Олег');
+  await trustOf(oleg.device).revokeDevice((await oleg.device.transport.identity()).id);
+  const chatId = await world.createGroup([anna, boris, oleg.device]);
+  await anna.transport.send(chatId, 'начинаем без Олега');
+  expect(await boris.read(chatId)).toEqual(['начинаем без Олега']);
+
+  const next = await signIn(world, oleg.device);
+  await trustOf(next).restore(oleg.code);
+  await maintain(boris);
+  await anna.transport.send(chatId, 'теперь с Олегом');
+  expect(await next.read(chatId)).toEqual(['теперь с Олегом']);
+});

@@ -130,6 +130,14 @@ export class GroupPolicy {
     return this.link.signedRequest<Answer>(method, path, body);
   }
 
+  /** Whether nobody could read a message: all others with a device wait until their new codes have been compared. */
+  async waitsForNewCodes(chatId: string): Promise<boolean> {
+    const { rosters, outside } = await this.rosters.groupDevices(chatId);
+    const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
+    const admitted = others.filter(({ userId }) => !outside.has(userId));
+    return admitted.length < others.length && !readingDevices(admitted).length;
+  }
+
   /** Who may read the chat, without the devices that can't be let in, unless nobody else would be left to write to. */
   private readersOf(
     chatId: string,
@@ -151,10 +159,11 @@ export class GroupPolicy {
     return coordination.isLeftOut(`${chatId}:${deviceId}`) || (!hasKeys && coordination.isLeftOut(deviceId));
   }
 
-  /** The chat's verified rosters; waits for participants who have no device yet. */
+  /** The chat's verified rosters; waits as long as none of the other participants has a device. */
   async completeRosters(chatId: string): Promise<ChatRoster[]> {
     const rosters = await this.rosters.checkedRosters(chatId);
-    if (rosters.some((roster) => roster.canRead && !activeDevices(roster).length)) {
+    const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
+    if (others.length && !readingDevices(others).length) {
       throw new ChatWaitingError(enrollmentParticipantWaiting);
     }
     return rosters;

@@ -38,7 +38,7 @@ export interface ContactState extends ContactView, Partial<SafetyNumber> {
 }
 
 /** Who may be in a group. */
-export interface GroupDevices extends Pick<GroupResetContext, 'outside'> {
+export interface GroupDevices extends Pick<GroupResetContext, 'outside' | 'unsponsored'> {
   rosters: ChatRoster[];
   /**
    * The credential keys that each device may carry there, also those that are still to be taken out, and those of accounts
@@ -313,7 +313,9 @@ export class Rosters {
     return this.withCurrentRosters(async () => {
       if (chatId !== this.groups.selfChatId) return this.chatDevices(chatId, await this.chatRosters(chatId));
       const own = { ...(await this.checkedOwnRoster()), canRead: true };
-      return { rosters: [own], allowed: ownGroupDevices(own), undecided: new Set(), outside: new Set() };
+      const nobody = new Set<string>();
+      const allowed = ownGroupDevices(own);
+      return { rosters: [own], allowed, undecided: nobody, outside: nobody, unsponsored: nobody };
     });
   }
 
@@ -335,7 +337,8 @@ export class Rosters {
       }
     }
     await this.notePartner(chatId, rosters, allowed);
-    return { rosters, allowed: Object.fromEntries(allowed), undecided, outside: context.outside };
+    const { outside, unsponsored } = context;
+    return { rosters, allowed: Object.fromEntries(allowed), undecided, outside, unsponsored };
   }
 
   /** For good: so it must not be a group that the service calls a chat of two for once. */

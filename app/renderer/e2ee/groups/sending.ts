@@ -5,6 +5,7 @@ import {
   existingChatKeyWaiting,
   existingChatPeerWaiting,
   groupRekeyWaiting,
+  newCodeWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload, ContentFormat } from '@nadri/shared/e2ee/history-types';
 import { fetchLocalLinkPreview } from '@nadri/shared/e2ee/link-preview';
@@ -103,6 +104,7 @@ export class Sending {
       const sent = await this.delivery.storedMessage(chatId, earlier.messageId);
       if (sent?.textSource === textSource && sent.contentFormat === contentFormat) return sent.messageId;
     }
+    if (await this.policy.waitsForNewCodes(chatId)) throw new ChatWaitingError(newCodeWaiting);
     await withCryptoTiming('send.rotation', ids, () => this.membership.routineUpdate(chatId));
 
     const payload: ApplicationPayload = {

@@ -247,10 +247,14 @@ export class Welcomes {
     throw new ChatWaitingError(thisDeviceWaiting);
   }
 
-  /** Whether members let in this account, which was reset, only once one of them has compared its code. */
+  /**
+   * Whether members let in this account, which was reset, only once one of them has compared its code. Who is outside can't check
+   * the word that the service lists.
+   */
   private needsComparing(chatId: string): Promise<boolean> {
+    const { userId } = this.link;
     return this.rosters.groupDevices(chatId).then(
-      ({ outside }) => outside.has(this.link.userId),
+      ({ outside, unsponsored }) => outside.has(userId) && unsponsored.has(userId),
       () => false,
     );
   }

@@ -92,6 +92,11 @@ export class ChatStates {
     return absent.slice(0, MOST_DEFERRED_COPIES);
   }
 
+  /** Until they have a device, or a member has compared their new code, the others can talk without them. */
+  isLeftOut(chat: ChatRow, userId: string): boolean {
+    return !this.rosters.activeDevices(userId).length || this.admissions.isPending(chat, userId);
+  }
+
   /** Whether another device of the same account can act for it in the group. */
   hasOtherMemberOfOwner(key: string, target: GroupMember): boolean {
     return this.groups.members(key).some((member) => {

@@ -84,7 +84,7 @@ export const crypto: Family = {
     registerDeviceRoutes(http, database, rosters, proofs, groups);
     registerDeviceMark(http, rosters, groups, keyPackages, welcomes, transfers, backups, upkeepMarks);
     registerAdmissionRoutes(http, access, proofs, rosters, groups, keyPackages, welcomes);
-    registerEnrollmentRoutes(http, database, chats, access, groups, states, names, admissions);
+    registerEnrollmentRoutes(http, database, chats, access, groups, states, names);
     registerNotificationPolicy(http, timeline, chats, access);
     registerEventRoutes(http, database, access, proofs, groups, log, events, encrypted);
     registerEncryptedObjectRoutes(http, objects, access, encrypted);

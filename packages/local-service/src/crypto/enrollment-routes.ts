@@ -16,7 +16,6 @@ import type { ChatAccess } from './chat-access';
 import type { ChatStates } from './chat-state';
 import { type Group, type Groups, policyOf } from './groups';
 import { capabilitiesOf, requireCapability } from './requests';
-import type { ResetAdmissions } from './reset-admissions';
 
 const claimedElsewhere = () => conflict('Another trusted device is preparing this chat');
 const groupExists = () => conflict('Group exists');
@@ -30,7 +29,6 @@ export function registerEnrollmentRoutes(
   groups: Groups,
   states: ChatStates,
   names: AnswerNames,
-  admissions: ResetAdmissions,
 ): void {
   const path = '/crypto/chats/:chatId';
 
@@ -141,10 +139,8 @@ export function registerEnrollmentRoutes(
     if (policyOf(group) === DEFERRED_HISTORY_POLICY) {
       for (const userId of states.deferredUsers(group.key)) reached.add(userId);
     }
-    // Until a member has compared the new code of somebody, the others can talk without them.
-    const isLeftOut = (userId: string) => reached.size > 1 && admissions.isPending(chat, userId);
     return Object.keys(groups.rosterVersions(group.key)).every(
-      (userId) => reached.has(userId) || isLeftOut(userId),
+      (userId) => reached.has(userId) || (reached.size > 1 && states.isLeftOut(chat, userId)),
     );
   };
 }
