@@ -39,6 +39,16 @@ test.each([
   expect(searchMessageFragments([{ ...message!, text }], query)).toMatchObject([{ fragment: text }]);
 });
 
+test.each([
+  ['интервью с *Омаром*', 'интервью с Омаром'],
+  ['План **«Зимний сад»** такой', '«Зимний сад» такой'],
+  ['смотри [наш сайт](https://example.org) там', 'наш сайт там'],
+  ['и\u00a0неразрывным', 'и неразрывным'],
+  ['2 * 3', '2 * 3'],
+])('"%s" is found as it is read', (text, query) => {
+  expect(searchMessageFragments([{ ...messages[0]!, text }], query)).toHaveLength(1);
+});
+
 test('materials are listed by kind', () => {
   expect(groupSharedMedia(messages, 'photos')).toMatchObject([{ originalName: 'парк.png', messageId: 'b' }]);
   expect(groupSharedMedia(messages, 'videos')).toEqual([]);

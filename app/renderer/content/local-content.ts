@@ -7,6 +7,7 @@ import {
   sharedCategoryOf,
 } from '@nadri/shared/chat/message-content';
 import { searchForm } from '@nadri/shared/search-form';
+import { plainPreview } from './markdown/plain-preview';
 import type { MessageAttachment } from './register-encrypted-attachment';
 
 /** One that only this device can read. It is searched here, with results in the form that the service has for plain chats. */
@@ -32,6 +33,7 @@ interface SharedItemSource {
 export type SharedContentItem = SharedItemSource & (MessageAttachment | (FoundLink & { id: string }));
 
 const NAMELESS = 'Пользователь';
+const MARKUP = /[*_~`[\n]/;
 
 function newestFirst(messages: readonly LocalMessage[]): LocalMessage[] {
   return messages
@@ -40,6 +42,9 @@ function newestFirst(messages: readonly LocalMessage[]): LocalMessage[] {
       (first, second) => second.createdAt.localeCompare(first.createdAt) || second.id.localeCompare(first.id),
     );
 }
+
+/** Signs of markup may stand between the words that the reader sees side by side. */
+const asRead = (text: string) => (MARKUP.test(text) ? plainPreview(text, Number.POSITIVE_INFINITY) : text);
 
 export function searchMessageFragments(
   messages: readonly LocalMessage[],
@@ -51,8 +56,8 @@ export function searchMessageFragments(
   return newestFirst(messages).flatMap(
     ({ id, text, attachments, senderId, senderDisplayName, createdAt }) => {
       const names = attachments?.map(({ originalName }) => originalName) ?? [];
-      const source = [text, ...names].find(matches);
-      if (source === undefined) return [];
+      const source = [text, ...names].find(matches) ?? asRead(text);
+      if (!matches(source)) return [];
       const author = { id: senderId, displayName: senderDisplayName || NAMELESS };
       return [{ messageId: id, fragment: searchFragment(source, needle), author, createdAt }];
     },

@@ -21,7 +21,7 @@ function plainTextOf(node: MarkdownNode): string {
 }
 
 /** A message, or its first line, as one line without the signs of its markup. */
-export function plainPreview(text: string): string {
-  const plain = plainTextOf(parseMessageMarkdownSource(text.slice(0, MAX_LENGTH)));
-  return plain.replace(/\s+/g, ' ').trim() || text.trim().slice(0, MAX_LENGTH);
+export function plainPreview(text: string, maxLength = MAX_LENGTH): string {
+  const plain = plainTextOf(parseMessageMarkdownSource(text.slice(0, maxLength)));
+  return plain.replace(/\s+/g, ' ').trim() || text.trim().slice(0, maxLength);
 }
