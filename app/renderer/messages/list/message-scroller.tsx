@@ -9,6 +9,7 @@ import {
 } from 'react';
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import { MessageScrollerContext } from '../message-scroller-context';
+import { copySelection } from './copy-selection';
 import styles from './message-scroller.module.css';
 import { useKeptRows } from './use-kept-rows';
 import { type ReadingPlace, useReadingPosition } from './use-reading-position';
@@ -151,6 +152,7 @@ export function MessageScroller<Item>({
           tabIndex={0}
           className={styles.viewport}
           onKeyDown={moveFocus}
+          onCopy={copySelection}
         >
           <div ref={content} data-slot="message-scroller-content" className={styles.content}>
             <div className={styles.before} style={{ height: BEFORE_HEIGHT }}>
