@@ -255,9 +255,10 @@ test('files of a protected chat go out once, with their caption, wherever the us
   const filesUntilShown: number[] = [];
   const readStored = async () =>
     void filesUntilShown.push(window.composer(SAFE).state.getState().composerFiles.length);
+  const scrollToLatest = vi.fn();
   const window = await open({
     protectedChats: { sendAttachments },
-    messages: { ...noMessages, readStored },
+    messages: { ...noMessages, readStored, scrollToLatest },
   });
   const composer = window.composer(SAFE);
   window.write(SAFE, 'смотри');
@@ -285,6 +286,7 @@ test('files of a protected chat go out once, with their caption, wherever the us
   calls[1]!.resolve('');
   await pause();
   expect(filesUntilShown).toEqual([1]);
+  expect(scrollToLatest).toHaveBeenCalledOnce();
   expect(composer.state.getState()).toMatchObject({ text: '', composerFiles: [], sending: false });
   expect([service.draft(SAFE).value, window.text(OTHER)]).toEqual([null, 'а тут другое']);
 });

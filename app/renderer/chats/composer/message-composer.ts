@@ -630,6 +630,7 @@ export class MessageComposer implements Composer, DraftFollower {
       this.outgoingDraft = mutationId;
       // The files would be nowhere for a moment if the dialog closed before.
       await services.messages(chatId).readStored();
+      services.messages(chatId).scrollToLatest(crypto.randomUUID());
       if (this.state.getState().composerFiles === files) this.clearAttachments();
       if (this.state.getState().reply === reply) this.state.setState({ reply: null });
       if (this.returned && this.state.getState().composerFiles.length === 0) this.showReturned(this.written);

@@ -35,7 +35,15 @@ function AddressForm({ onApply, onClose }: Pick<LinkDialogProps, 'onApply' | 'on
   }
 
   return (
-    <div className={styles.form}>
+    <form
+      className={styles.form}
+      noValidate
+      onSubmit={(event) => {
+        event.preventDefault();
+        event.stopPropagation();
+        submit();
+      }}
+    >
       <Field
         label="Адрес ссылки"
         value={address}
@@ -50,10 +58,10 @@ function AddressForm({ onApply, onClose }: Pick<LinkDialogProps, 'onApply' | 'on
           Отмена
         </Button>
         <Button onClick={() => onApply('')}>Убрать ссылку</Button>
-        <Button look="primary" onClick={submit}>
+        <Button type="submit" look="primary">
           Применить ссылку
         </Button>
       </DialogFooter>
-    </div>
+    </form>
   );
 }
