@@ -42,7 +42,7 @@ export class People implements AccountPart {
     };
     const ready = () => {
       clear();
-      void this.readPresence();
+      void this.refresh();
     };
     const unsubscribe = subscribeRealtime(realtime, {
       'presence:user_online': (event) => this.setOnline(event.userId, true),
@@ -62,7 +62,7 @@ export class People implements AccountPart {
     const unsubscribeList = list.subscribe(({ chats }, { chats: before }) => {
       if (chats === before || !realtime.connected) return;
       const known = new Set(before.map(({ directUserId }) => directUserId));
-      if (chats.some(({ directUserId }) => !known.has(directUserId))) void this.readPresence();
+      if (chats.some(({ directUserId }) => !known.has(directUserId))) void this.refresh();
     });
     if (realtime.connected) ready();
     return () => {
@@ -72,14 +72,15 @@ export class People implements AccountPart {
     };
   }
 
-  private async readPresence(): Promise<void> {
+  /** The service doesn't tell who was already online when they joined a group. */
+  async refresh(): Promise<void> {
     clearTimeout(this.nextTry);
     const changed = new Map<string, boolean>();
     this.changedWhileListing = changed;
     const answer = await this.services.realtime.presenceList().catch(() => null);
     if (changed !== this.changedWhileListing) return;
     if (!answer) {
-      this.nextTry = setTimeout(() => void this.readPresence(), ASK_AGAIN_AFTER_MS);
+      this.nextTry = setTimeout(() => void this.refresh(), ASK_AGAIN_AFTER_MS);
       return;
     }
     this.changedWhileListing = null;

@@ -1,7 +1,7 @@
 import { type Reaction, type ReplyQuote, RequestTimeoutError } from '@nadri/api-client';
 import { readAnswer, record } from '@nadri/api-client/reading';
 import { isMissedIncomingCall } from '@nadri/shared/calls/call-record';
-import { recentReactions } from '../../content/emoji/recent-emojis';
+import { reactionSpelling, recentReactions } from '../../content/emoji/recent-emojis';
 import type { Message } from '../../content/message';
 import { pinnedMessage, readPlainMessage } from '../../content/plain-messages';
 import { alreadySentText, historyGoneText, protectedTargetText } from '../../core/user-error-message';
@@ -147,9 +147,11 @@ export class AccountConversation extends ShownConversation implements Conversati
 
   // Reactions, pins, deletion
 
-  async toggleReaction(messageId: string, emoji: string): Promise<void> {
+  async toggleReaction(messageId: string, chosen: string): Promise<void> {
     const message = this.find(messageId);
     if (!message) return;
+    const present = (message.reactions ?? []).map((reaction) => reaction.emoji);
+    const emoji = reactionSpelling(chosen, present);
     const { user, chatsApi } = this.services;
     const id = message.serverId ?? message.id;
     const hasReacted = () =>

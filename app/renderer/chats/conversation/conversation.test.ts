@@ -392,6 +392,21 @@ test('a reaction shows at once; a failed one is taken back, and what came meanwh
   expect(conversation.state.getState().actionError).toBeTruthy();
 });
 
+test('votes with the same emoji are counted together, however it was chosen', async () => {
+  const { service, conversation } = await openPlain(2);
+  conversation.show();
+  await conversation.load();
+  const boris = { id: 'boris', displayName: 'Борис', avatarUrl: null };
+  const vote = (emoji: string) => [{ emoji, count: 1, me: false, users: [boris] }];
+  conversation.plain!.edited('m1', { reactions: vote('👎\ufe0f') });
+  await conversation.toggleReaction('m1', '👎');
+  await conversation.toggleReaction('m2', '👍\ufe0f');
+  expect(service.chatsApi.addReaction.mock.calls.map(([, ...vote]) => vote)).toEqual([
+    ['m1', '👎\ufe0f'],
+    ['m2', '👍'],
+  ]);
+});
+
 test('the failure of a reaction is forgotten once it is there, was clicked again, or its chat was left', async () => {
   const { service, conversation } = await openPlain(2);
   const leave = conversation.show();

@@ -90,3 +90,37 @@ test('an owner who has handed the group over is no longer told to do so', async 
   fireEvent.click(await screen.findByRole('button', { name: 'Передать владение' }));
   await waitFor(() => expect(screen.queryByText('Сначала передайте владение другому участнику.')).toBeNull());
 });
+
+test('tells namesakes apart, and asks who is online for each newcomer', async () => {
+  const sergey = (username: string) => ({
+    userId: username,
+    username,
+    displayName: 'Сергей Волков',
+    role: 'member',
+  });
+  const participants = [sergey('volkov')];
+  const chatsApi = {
+    getChat: async (id: string) => ({
+      chat: { id, title: 'Дом', currentUserRole: 'owner', participants: [...participants] },
+    }),
+  };
+  const list = fakeChatList();
+  const people = { ...fakePeople(), refresh: vi.fn(async () => {}) };
+  render(
+    <SignedInContext value={{ services: { chatsApi } } as never}>
+      <ChatsContext value={{ list } as unknown as Chats}>
+        <PeopleContext value={people}>
+          <GroupInfoDialog dialog={{ chatId: 'one' }} onClose={() => {}} />
+        </PeopleContext>
+      </ChatsContext>
+    </SignedInContext>,
+  );
+  await screen.findByText('Сергей Волков');
+  expect(screen.queryByText('@volkov')).toBeNull();
+  const asked = people.refresh.mock.calls.length;
+  participants.push(sergey('sergey14'));
+  act(() => list.state.setState({ changes: { one: 1 } }));
+  await screen.findByText('@volkov');
+  screen.getByText('@sergey14');
+  expect(people.refresh).toHaveBeenCalledTimes(asked + 1);
+});

@@ -1,6 +1,6 @@
 import type { ChatDetails, ChatParticipant } from '@nadri/api-client';
 import { Ellipsis, LogOut } from 'lucide-react';
-import { useDeferredValue, useRef, useState } from 'react';
+import { useDeferredValue, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useSignedIn } from '../../core/account-context';
 import { useAction } from '../../core/forms/use-action';
@@ -219,7 +219,13 @@ function GroupIdentity({ group, changes: { isBusy, run } }: PartProps) {
 
 function Participants({ group, changes, onTransferred }: PartProps & { onTransferred: () => Promise<void> }) {
   const { chatsApi } = useSignedIn().services;
-  const online = useStore(usePeople().state, ({ onlineUserIds }) => onlineUserIds);
+  const people = usePeople();
+  const online = useStore(people.state, ({ onlineUserIds }) => onlineUserIds);
+  const memberIds = group.participants.map(({ userId }) => userId).join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: for each change of the members
+  useEffect(() => void people.refresh(), [people, memberIds]);
+  const names = group.participants.map(({ displayName }) => displayName);
+  const hasNamesake = (name: string) => names.indexOf(name) !== names.lastIndexOf(name);
   const [heir, setHeir] = useState<ChatParticipant | null>(null);
   const [isAsking, setAsking] = useState(false);
   // What fits the window is there at once; hundreds of others follow when the page has time.
@@ -234,6 +240,9 @@ function Participants({ group, changes, onTransferred }: PartProps & { onTransfe
             <PersonRow
               userId={participant.userId}
               name={participant.displayName}
+              detail={
+                participant.username && hasNamesake(participant.displayName) && `@${participant.username}`
+              }
               avatarUrl={absoluteApiUrl(participant.avatarUrl)}
               online={online.has(participant.userId)}
             >

@@ -33,7 +33,7 @@ beforeEach(async () => {
   await act(async () =>
     render(
       <ChatsContext value={{ list } as unknown as Chats}>
-        <PeopleContext value={{ state: people }}>
+        <PeopleContext value={{ state: people, refresh: async () => {} }}>
           <PageActionsContext value={{} as PageActions}>
             <ChatEntries selectedChatId="club" query="" onOpen={onOpen} />
           </PageActionsContext>

@@ -37,11 +37,20 @@ class RecentList {
 export const recentEmojis = new RecentList(recentEmojisKey);
 export const recentReactions = new RecentList(recentReactionsKey);
 
+/** The same for all spellings of one emoji. */
+const pictureOf = (emoji: string) => emoji.replaceAll('\ufe0f', '');
+
+/** The emoji as the message already has it, so that one picture isn't counted twice. */
+export function reactionSpelling(emoji: string, present: readonly string[]): string {
+  if (present.includes(emoji)) return emoji;
+  return [...present, ...defaultQuickReactions].find((one) => pictureOf(one) === pictureOf(emoji)) ?? emoji;
+}
+
 /** One row of reactions: those used last, then the usual ones. */
 export function quickReactionList(recent: readonly string[], usual: readonly string[]): string[] {
   const byPicture = new Map<string, string>();
   for (const emoji of [...recent, ...usual]) {
-    const key = emoji.replaceAll('\ufe0f', '');
+    const key = pictureOf(emoji);
     if (!byPicture.has(key)) byPicture.set(key, emoji);
   }
   return [...byPicture.values()].slice(0, QUICK_REACTIONS);

@@ -4,8 +4,9 @@ import { RelationshipCache } from '../relationship-cache';
 import type { Relationships } from '../relationships';
 
 /** Nobody is online or typing. */
-export const fakePeople = (): Pick<People, 'state'> => ({
+export const fakePeople = (): Pick<People, 'state' | 'refresh'> => ({
   state: createStore<PeopleState>(() => ({ onlineUserIds: new Set(), typingUsers: {} })),
+  refresh: async () => {},
 });
 
 /** Relationships that are never loaded. */

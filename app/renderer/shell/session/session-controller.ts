@@ -391,6 +391,8 @@ export class SessionController {
     try {
       const { sent } = await this.currentAccount().authApi.resendVerificationEmail();
       notice = sent ? MAIL_SENT : MAIL_FAILED;
+      // Nothing is sent to an address that was confirmed meanwhile, perhaps on a phone.
+      if (!sent) await this.readUser();
     } catch (error) {
       const tooMany = error instanceof ApiError && error.status === 429;
       notice = tooMany ? 'Слишком много попыток. Попробуйте позже.' : MAIL_FAILED;

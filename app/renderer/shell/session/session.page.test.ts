@@ -213,6 +213,16 @@ it('learns that the address was confirmed in a browser, and then asks no more', 
   expect(authApi.me).toHaveBeenCalledTimes(1);
 });
 
+it('learns from the refusal of another mail that the address is confirmed', async () => {
+  const { session, authApi } = controller(stored);
+  authApi.me.mockResolvedValue({ ...anna, emailVerifiedAt: null });
+  await session.handleAuthSuccess('access');
+  authApi.me.mockResolvedValue({ ...anna, emailVerifiedAt: '2026-12-25T00:00:00.000Z' });
+  authApi.resendVerificationEmail.mockResolvedValue({ sent: false });
+  await session.handleResendVerificationEmail();
+  expect(session.getSnapshot().currentUser?.emailVerifiedAt).toBeTruthy();
+});
+
 it('shows a name that was changed on another device once the user comes back to the window', async () => {
   const { session, authApi } = controller(stored);
   authApi.me.mockResolvedValue({ ...anna, displayName: 'Анна' });

@@ -242,6 +242,7 @@ export function Gallery() {
   const people = useMemo(
     () => ({
       state: createStore(() => ({ onlineUserIds: new Set<string>(), typingUsers: { chat: ['oleg'] } })),
+      refresh: async () => {},
     }),
     [],
   );
