@@ -1,6 +1,7 @@
 import type { ContentFormat, DraftState, DraftVersion, Mention, ReplyQuote } from '@nadri/api-client';
 import { applicationFingerprint } from '@nadri/shared/e2ee/application-fingerprint';
 import { isPlainRecord } from '@nadri/shared/values';
+import type { Message } from './message';
 import { readReplyQuote } from './peer-records';
 
 const MAX_TEXT_LENGTH = 100_000;
@@ -16,6 +17,8 @@ export interface DraftValue {
   replyQuote?: ReplyQuote;
   /** For whom alone it is, in a protected chat of two. Absent in drafts of earlier versions. */
   partnerId?: string;
+  /** What this corrects, as it was. Such a text stays on the device. */
+  editedMessage?: Message;
 }
 
 export interface DraftServerState extends DraftState<DraftValue> {

@@ -338,6 +338,18 @@ test.each([
   expect(composer.asked).toEqual([[method]]);
 });
 
+test('an edit that comes back from the last run does not take the keys from another field', async () => {
+  const { composer, field } = await openGroup();
+  const search = document.body.appendChild(document.createElement('input'));
+  search.focus();
+  act(() => composer.startEdit(aMessage({ text: 'опечатко' })));
+  expect(document.activeElement).toBe(search);
+  search.remove();
+  act(() => composer.cancelEdit());
+  act(() => composer.startEdit(aMessage({ text: 'опечатко' })));
+  expect(document.activeElement).toBe(field);
+});
+
 test('a warning about the draft goes with its text', async () => {
   const { composer } = await openGroup({
     state: { text: 'привет', draftDurable: false, draftError: 'Черновик не сохранён' },

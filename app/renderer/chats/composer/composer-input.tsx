@@ -18,6 +18,7 @@ import {
 import { RecentTexts } from '../../content/recent-texts';
 import { useSignedIn } from '../../core/account-context';
 import { useOfflineMode } from '../../core/offline-context';
+import { isTypingText } from '../../core/page-environment';
 import { EmojiPicker } from '../../messages/emoji/load-emoji-picker';
 import { MENTION_LISTBOX_ID, MentionListbox, mentionOptionId } from '../../messages/mention-listbox';
 import { AreaBoundary } from '../../ui/area-boundary';
@@ -80,6 +81,8 @@ export function ComposerInput({
   const replyId = useStore(composer.state, ({ reply }) => reply?.messageId);
   useEffect(() => {
     if (editingMessageId === null && !replyId) return;
+    // Both may also come back from the last run, while the user is typing elsewhere.
+    if (isTypingText() && !editor.current?.focusedAt) return;
     const { length } = composer.state.getState().text;
     editor.current?.focus();
     editor.current?.setSelectionRange(length, length);

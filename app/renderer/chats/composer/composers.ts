@@ -11,7 +11,6 @@ const warn = (error: unknown) => console.warn('[composer] a draft stays with its
 const hasUnsaved = (state: ComposerState): boolean =>
   (state.text !== '' && !state.draftDurable) ||
   state.sending ||
-  state.editingMessageId !== null ||
   state.composerFiles.length > 0 ||
   state.voiceNotes.length > 0;
 

@@ -1,7 +1,9 @@
 import { ApiError } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Message } from '../../content/message';
+import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { PlayedService } from './testing/played-service';
-import { OTHER, PLAIN, PlayedDisk, PlayedWindow, SAFE } from './testing/played-window';
+import { noMessages, OTHER, PLAIN, PlayedDisk, PlayedWindow, SAFE } from './testing/played-window';
 
 let service: PlayedService;
 
@@ -14,6 +16,14 @@ afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
 });
+
+const sent: Message = {
+  id: 'm1',
+  senderId: 'anna',
+  text: 'опечатко',
+  contentFormat: 'markdown',
+  createdAt: '',
+};
 
 /** Long enough for drafts of both kinds to be written and read. */
 const pause = (ms = 5_000) => vi.advanceTimersByTimeAsync(ms);
@@ -411,13 +421,7 @@ both('%s: a reply chosen during an edit leaves what another device has written s
   const desktop = await open();
   const composer = desktop.composer(chat);
   composer.show();
-  composer.startEdit({
-    id: 'm1',
-    senderId: 'anna',
-    text: 'опечатко',
-    contentFormat: 'markdown',
-    createdAt: '',
-  });
+  composer.startEdit(sent);
   const phone = await open();
   phone.write(chat, 'написано в дороге');
   await pause();
@@ -475,3 +479,110 @@ test.each(['after a restart', 'on another device'])(
     expect(items.map(({ targetUserId }) => targetUserId)).toEqual(['clara', 'eva']);
   },
 );
+
+/** A draft, and in front of it the begun correction of a sent message. */
+async function correct(chat: string, options?: ConstructorParameters<typeof PlayedWindow>[1]) {
+  const phone = await open(options);
+  phone.write(chat, 'черновик');
+  await pause();
+  phone.composer(chat).startEdit(sent);
+  phone.write(chat, 'опечатка, и дальше');
+  await pause(10);
+  return phone;
+}
+
+both(
+  '%s: the correction of a sent message comes back after a kill, on this device alone',
+  async (_, chat) => {
+    const disk = (await correct(chat)).kill();
+    const saved: unknown[] = [];
+    const after = await open({
+      disk,
+      chatsApi: {
+        editMessage: async (_chat, id, text) => {
+          saved.push([id, text]);
+          return { editedAt: '2026-01-01T00:00:00.000Z' } as never;
+        },
+      },
+      protectedChats: {
+        action: (async (...[, , id, { textSource }]: [string, string, string, { textSource: string }]) =>
+          void saved.push([id, textSource])) as unknown as ProtectedChats['action'],
+      },
+    });
+    const composer = after.composer(chat);
+    composer.show();
+    await pause(60_000);
+    expect(composer.state.getState()).toMatchObject({ text: 'опечатка, и дальше', editingMessageId: 'm1' });
+    expect(after.writing.composers.state.getState().hasUnsaved).toBe(false);
+    const laptop = await open();
+    laptop.composer(chat).show();
+    await pause();
+    expect([laptop.text(chat), service.draft(chat).revision]).toEqual(['черновик', 1]);
+
+    await composer.submit();
+    expect(saved).toEqual([['m1', 'опечатка, и дальше']]);
+    expect(composer.state.getState()).toMatchObject({ text: 'черновик', editingMessageId: null });
+    await pause();
+    const last = await open({ disk: after.kill() });
+    expect(last.composer(chat).state.getState()).toMatchObject({ text: 'черновик', editingMessageId: null });
+  },
+);
+
+const ends: [string, Partial<Message>][] = [
+  ['deleted', { text: null, isDeleted: true }],
+  ['corrected in the same way', { text: 'опечатка, и дальше' }],
+];
+test.each(ends.flatMap(([end, fields]) => [PLAIN, SAFE].map((chat) => [end, chat, fields] as const)))(
+  'an interrupted correction ends with a message that was %s meanwhile: %s',
+  async (_, chat, fields) => {
+    const disk = (await correct(chat)).kill();
+    let shown: Message | undefined;
+    const after = await open({ disk, messages: { ...noMessages, find: () => shown } });
+    const { state } = after.composer(chat);
+    after.composer(chat).show();
+    await pause();
+    expect(state.getState().editingMessageId).toBe('m1');
+    shown = { ...sent, ...fields };
+    await after.writing.observeAccepted(chat, [shown]);
+    expect(state.getState()).toMatchObject({ text: 'черновик', editingMessageId: null });
+    await pause();
+    const last = await open({ disk: after.kill() });
+    expect(last.text(chat)).toBe('черновик');
+  },
+);
+
+both('%s: a correction ends when it is cancelled, and with a sign-out', async (_, chat) => {
+  const ends = [
+    (phone: PlayedWindow) => phone.composer(chat).cancelEdit(),
+    (phone: PlayedWindow) => phone.signOut(),
+  ];
+  for (const end of ends) {
+    const phone = await correct(chat);
+    await end(phone);
+    await pause();
+    const next = await open({ disk: phone.kill() });
+    next.composer(chat).show();
+    await pause();
+    expect(next.composer(chat).state.getState()).toMatchObject({ text: 'черновик', editingMessageId: null });
+  }
+});
+
+test('what is typed before the device has read the correction stays a draft, and the correction waits', async () => {
+  const disk = (await correct(SAFE)).kill();
+  const after = new PlayedWindow(service, { disk });
+  const composer = after.composer(SAFE);
+  const leave = composer.show();
+  after.write(SAFE, 'привет');
+  await pause();
+  expect(composer.state.getState()).toMatchObject({ text: 'привет', editingMessageId: null });
+  composer.startEdit(sent);
+  expect(after.text(SAFE)).toBe('опечатка, и дальше');
+  const again = new PlayedWindow(service, { disk: after.kill() });
+  leave();
+  again.write(SAFE, 'привет!');
+  await pause();
+  again.composer(SAFE).show();
+  expect(again.text(SAFE)).toBe('опечатка, и дальше');
+  again.composer(SAFE).cancelEdit();
+  expect(again.text(SAFE)).toBe('привет!');
+});

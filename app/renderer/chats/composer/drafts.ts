@@ -41,6 +41,9 @@ export interface DraftFollower {
 
 export const personKey = (userId: string): string => `direct:${userId}`;
 
+/** For the correction of a sent message: it stays on this device, too, and no person has a chat's id. */
+export const editKey = (chatId: string): string => personKey(chatId);
+
 /** The account's drafts, each in the store that its chat's protection asks for. */
 export class Drafts implements AccountPart {
   /** What went wrong last; null once a draft could be brought to the service again. */
@@ -77,6 +80,7 @@ export class Drafts implements AccountPart {
         if (chatCryptoModes[chatId] === 'legacy_plain') continue;
         this.plain.delete(chatId);
         this.legacyStore.forget(chatId);
+        this.legacyStore.forget(editKey(chatId));
       }
       for (const key of this.followers.keys()) this.storeChanged(key);
     });

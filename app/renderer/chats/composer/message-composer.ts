@@ -2,7 +2,7 @@ import type { ChatsClient } from '@nadri/api-client';
 import { MAX_MESSAGE_LENGTH, type OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { isDiskFull } from '@nadri/shared/full-disk';
 import { createStore } from 'zustand/vanilla';
-import { canonicalJson, type DraftValue } from '../../content/draft-value';
+import { canonicalJson, type DraftValue, emptyDraftValue } from '../../content/draft-value';
 import { firstPreviewUrl } from '../../content/first-preview-url';
 import { markdownOfPlainText } from '../../content/markdown/writer';
 import { rebaseMentions } from '../../content/mention-typing';
@@ -26,7 +26,7 @@ import {
   type VoiceNote,
 } from './composer';
 import { type DraftStore, withTextBelow } from './draft-store';
-import { type ChatModes, type DraftFollower, type Drafts, personKey } from './drafts';
+import { type ChatModes, type DraftFollower, type Drafts, editKey, personKey } from './drafts';
 import { type EditableMessages, type EditServices, editMessage } from './edit-message';
 import type { FilesUnderWay } from './files-under-way';
 import type { SeenMessage } from './outbox-delivery-queue';
@@ -43,6 +43,8 @@ const textNeededText = 'Текст можно очистить только у �
 
 /** What a composer does to the messages that are shown. */
 export interface ShownMessages extends EditableMessages {
+  /** Undefined while the message isn't loaded. */
+  find(messageId: string): Message | undefined;
   /** Scrolls to an own message that was just added. */
   scrollToLatest(messageId: string): void;
   /** The user takes back what is on its way, so nothing will have failed. */
@@ -86,7 +88,8 @@ interface Edit {
   isSaving: boolean;
 }
 
-function writtenOf({ replyToMessageId, replyQuote, partnerId: _, ...value }: DraftValue): Written {
+function writtenOf(draft: DraftValue): Written {
+  const { replyToMessageId, replyQuote, partnerId: _, editedMessage: __, ...value } = draft;
   const reply = replyToMessageId && replyQuote ? { messageId: replyToMessageId, quote: replyQuote } : null;
   return { ...value, reply };
 }
@@ -101,6 +104,17 @@ function draftOf({ reply, mentions, dismissedPreviewUrls, text, contentFormat }:
   };
 }
 
+function writtenIn({ text, contentFormat, linkPreviewDisabled, mentions = [] }: Message): Written {
+  const url = linkPreviewDisabled ? firstPreviewUrl(text ?? '', contentFormat) : null;
+  return {
+    text: text ?? '',
+    contentFormat,
+    mentions: mentions.map(({ displayText: _, sourceText: __, ...mention }) => mention),
+    dismissedPreviewUrls: url ? [url] : [],
+    reply: null,
+  };
+}
+
 /** The composer of a chat or person. */
 export class MessageComposer implements Composer, DraftFollower {
   readonly state = createStore<ComposerState>(() => emptyComposer);
@@ -108,6 +122,8 @@ export class MessageComposer implements Composer, DraftFollower {
   private readonly attachments: AttachmentSender;
   private readonly voice: UnsentVoiceNotes | null;
   private edit: Edit | null = null;
+  /** Nothing was done here since the chat was opened: an interrupted edit may still come into the field. */
+  private isUntouched = true;
   /** Edits reach the service in the order in which they were made. */
   private lastSave: Promise<unknown> = Promise.resolve();
   /** When the draft came back after an edit, on the monotonic clock, unless something was typed since. */
@@ -142,6 +158,7 @@ export class MessageComposer implements Composer, DraftFollower {
       if (isEmpty(before) && !isEmpty(state)) this.partnerId = this.partnerNow;
     });
     services.drafts.follow(this.key, this);
+    if (chatId) services.drafts.follow(editKey(chatId), this);
   }
 
   private get partnerNow(): string | undefined {
@@ -166,6 +183,10 @@ export class MessageComposer implements Composer, DraftFollower {
     const stopShowing = this.services.drafts.show(this.key);
     this.isShown = true;
     this.noteSeenFailure();
+    if (!this.edit) {
+      this.isUntouched = true;
+      this.resumeEdit();
+    }
     return () => {
       this.isShown = false;
       this.leftAt = caretOf();
@@ -201,6 +222,7 @@ export class MessageComposer implements Composer, DraftFollower {
     const { key } = this;
     const store = this.services.drafts.store(key);
     if (!store) return;
+    this.resumeEdit();
     const { edit } = this;
     // A reply that is chosen during an edit is saved with what waits for its end.
     const before = edit?.written ?? this.written;
@@ -211,7 +233,7 @@ export class MessageComposer implements Composer, DraftFollower {
       if (before.text && !isPaused) store.edit(key, draftOf(before));
     }
     const { conflict = null, mutationId } = store.entry(key);
-    this.state.setState({ draftConflict: conflict, draftDurable: store.isDurable(key) });
+    this.state.setState({ draftConflict: conflict, draftDurable: this.isDurable(store) });
     if (conflict || isPaused || mutationId === this.outgoingDraft) return;
     const value = store.value(key);
     const written = value.text ? writtenOf(value) : { ...NOTHING_WRITTEN };
@@ -271,7 +293,12 @@ export class MessageComposer implements Composer, DraftFollower {
       return;
     }
     store.edit(this.key, value, store.entry(this.key).mutationId === this.outgoingDraft);
-    this.state.setState({ draftDurable: store.isDurable(this.key) });
+    this.state.setState({ draftDurable: this.isDurable(store) });
+  }
+
+  private isDurable(store: DraftStore): boolean {
+    const { chatId } = this.target;
+    return store.isDurable(this.edit && chatId ? editKey(chatId) : this.key);
   }
 
   // Writing
@@ -279,6 +306,7 @@ export class MessageComposer implements Composer, DraftFollower {
   change(value: Parameters<Composer['change']>[0]): void {
     const { text: before, mentions } = this.written;
     const text = value.text ?? before;
+    this.isUntouched = false;
     if (text !== before) {
       this.unstored = null;
       this.savedAt = Number.NEGATIVE_INFINITY;
@@ -289,7 +317,8 @@ export class MessageComposer implements Composer, DraftFollower {
       composerError: null,
     });
     if (text !== before && this.isPlain) this.services.typing.activity(this.key, text !== '');
-    if (!this.isDraftPaused) this.saveDraft();
+    if (this.edit) this.keepEdit(this.edit);
+    else if (!this.isDraftPaused) this.saveDraft();
   }
 
   stopTyping(): void {
@@ -423,16 +452,17 @@ export class MessageComposer implements Composer, DraftFollower {
 
   startEdit(message: Message): void {
     if (this.state.getState().composerFiles.length > 0 || message.isDeleted) return;
+    this.isUntouched = false;
+    // Something typed at once may have kept it out of the field.
+    const kept = this.edit ? null : this.keptEdit;
+    this.showEdit(message, kept?.message.id === message.id ? kept.correction : writtenIn(message));
+  }
+
+  private showEdit(message: Message, correction: Written): void {
     const written = this.edit?.written ?? this.written;
     this.edit = { message, written, isSaving: false };
-    const { text, contentFormat, linkPreviewDisabled, mentions = [] } = message;
-    const url = linkPreviewDisabled ? firstPreviewUrl(text ?? '', contentFormat) : null;
     this.state.setState({
-      text: text ?? '',
-      contentFormat,
-      mentions: mentions.map(({ displayText: _, sourceText: __, ...mention }) => mention),
-      dismissedPreviewUrls: url ? [url] : [],
-      reply: null,
+      ...correction,
       editingMessageId: message.serverId ?? message.id,
       composerError: null,
       // An earlier edit may still be on its way.
@@ -440,10 +470,45 @@ export class MessageComposer implements Composer, DraftFollower {
     });
   }
 
+  /** Stores the correction apart from the chat's draft, which waits behind it. */
+  private keepEdit({ message }: Edit): void {
+    const { chatId } = this.target;
+    const store = chatId && this.services.drafts.store(chatId);
+    if (!store) return;
+    const { linkPreview: _, nadriLinkPreview: __, ...editedMessage } = message;
+    store.edit(editKey(chatId), { ...draftOf(this.written), editedMessage });
+    this.state.setState({ draftDurable: this.isDurable(store) });
+  }
+
+  /** With the message as it is now, if it is loaded. */
+  private get keptEdit(): { message: Message; correction: Written } | null {
+    const { chatId } = this.target;
+    if (!chatId) return null;
+    const value = this.services.drafts.store(chatId)?.value(editKey(chatId));
+    if (!value?.editedMessage) return null;
+    const { id, serverId = id } = value.editedMessage;
+    const message = this.services.messages(chatId).find(serverId) ?? value.editedMessage;
+    return { message, correction: writtenOf(value) };
+  }
+
+  /** Goes on with an edit that the end of the application has interrupted, unless there is nothing left to correct. */
+  private resumeEdit(): void {
+    if (!this.isUntouched || this.state.getState().composerFiles.length > 0) return;
+    const kept = this.keptEdit;
+    if (!kept) return;
+    const { message, correction } = kept;
+    if (this.edit) this.edit.message = message;
+    else this.showEdit(message, correction);
+    if (message.isDeleted || isSame(message, correction, composeText(correction))) this.cancelEdit();
+  }
+
   cancelEdit(): void {
     if (!this.edit) return;
     const { written } = this.edit;
+    const { chatId } = this.target;
     this.edit = null;
+    this.isUntouched = false;
+    if (chatId) this.services.drafts.store(chatId)?.edit(editKey(chatId), emptyDraftValue());
     // It may still be on its way.
     this.state.setState({ ...written, editingMessageId: null, composerError: null, sending: false });
     // Another device may have changed the draft meanwhile.
@@ -458,11 +523,11 @@ export class MessageComposer implements Composer, DraftFollower {
   private async saveEdit(edit: Edit): Promise<void> {
     const { chatId } = this.target;
     if (!chatId || edit.isSaving) return;
+    this.isUntouched = false;
     const { message } = edit;
     const written = this.written;
     const composed = composeText(written);
-    const { text, linkPreviewDisabled } = composed;
-    const { contentFormat } = written;
+    const { text } = composed;
     if (!text && !message.attachments?.length) {
       this.state.setState({ composerError: textNeededText });
       return;
@@ -471,16 +536,19 @@ export class MessageComposer implements Composer, DraftFollower {
       this.state.setState({ composerError: textTooLongText });
       return;
     }
-    const isUnchanged =
-      text === (message.text ?? '') &&
-      contentFormat === message.contentFormat &&
-      linkPreviewDisabled === (message.linkPreviewDisabled ?? false);
-    if (isUnchanged) return this.closeSaved();
+    if (isSame(message, written, composed)) return this.closeSaved();
 
     edit.isSaving = true;
     this.state.setState({ sending: true, composerError: null });
     try {
-      const save = editMessage(this.services, chatId, message, composed, contentFormat, this.lastSave);
+      const save = editMessage(
+        this.services,
+        chatId,
+        message,
+        composed,
+        written.contentFormat,
+        this.lastSave,
+      );
       this.lastSave = save.catch(() => {});
       edit.message = await save;
       // What was typed meanwhile is not saved yet.
@@ -690,6 +758,7 @@ export class MessageComposer implements Composer, DraftFollower {
   /** The chat's history contains these messages: what seemed to fail may be among them. */
   observeAccepted(messages: readonly SeenMessage[]): void {
     this.voice?.observeAccepted(messages);
+    this.resumeEdit();
     const { attachmentError, sending } = this.state.getState();
     if (attachmentError && !sending) {
       this.putAwaySentFiles().catch((error) => console.warn('[composer] sent files stay shown', error));
@@ -715,3 +784,8 @@ const isEmpty = ({ text, attachmentCaption, composerFiles }: ComposerState): boo
   !text && !attachmentCaption && composerFiles.length === 0;
 
 const contentOf = (written: Written): string => canonicalJson(written);
+
+const isSame = (message: Message, { contentFormat }: Written, composed: ComposedText): boolean =>
+  composed.text === (message.text ?? '') &&
+  contentFormat === message.contentFormat &&
+  composed.linkPreviewDisabled === (message.linkPreviewDisabled ?? false);

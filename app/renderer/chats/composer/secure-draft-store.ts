@@ -1,5 +1,10 @@
 import type { DraftState } from '@nadri/api-client';
-import { type DraftEntry, type DraftValue, isValidDraftValue } from '../../content/draft-value';
+import {
+  type DraftEntry,
+  type DraftValue,
+  emptyDraftValue,
+  isValidDraftValue,
+} from '../../content/draft-value';
 import { markCryptoActivity, waitForCryptoQuiet } from '../../e2ee/crypto-activity';
 import type { SelfGroupTransport } from '../../e2ee/self-group-transport';
 import { storeClient } from '../../e2ee/store-client';
@@ -85,8 +90,11 @@ export class SecureDraftStore extends DraftStore {
     return this.journalTail;
   }
 
-  /** What still waits for the store goes to it at once: the next sign-in reads it from there. */
+  /** What still waits for the store goes to it at once: the next sign-in reads it from there. Interrupted edits end. */
   override dispose(): void {
+    for (const [key, { local }] of this.entries) {
+      if (local?.editedMessage) this.edit(key, emptyDraftValue());
+    }
     super.dispose();
     for (const chatId of this.queued) {
       this.store.set_draft_journal({ chatId, entry: this.entry(chatId) }).catch(() => {});

@@ -42,6 +42,7 @@ export function playLocks(): Pick<LockManager, 'request'> {
 }
 
 export const noMessages: ShownMessages = {
+  find: () => undefined,
   change: () => () => {},
   followEdit: async () => {},
   watchCancellation: () => () => false,
