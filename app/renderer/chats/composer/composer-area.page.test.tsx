@@ -342,11 +342,11 @@ test('an edit that comes back from the last run does not take the keys from anot
   const { composer, field } = await openGroup();
   const search = document.body.appendChild(document.createElement('input'));
   search.focus();
-  act(() => composer.startEdit(aMessage({ text: 'опечатко' })));
+  act(() => composer.startEdit(aMessage({ id: 'm1', text: 'опечатко' })));
   expect(document.activeElement).toBe(search);
   search.remove();
   act(() => composer.cancelEdit());
-  act(() => composer.startEdit(aMessage({ text: 'опечатко' })));
+  act(() => composer.startEdit(aMessage({ id: 'm1', text: 'опечатко' })));
   expect(document.activeElement).toBe(field);
 });
 

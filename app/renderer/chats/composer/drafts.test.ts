@@ -330,12 +330,12 @@ test('the last words before a sign-out come back, however busy the store was', a
 });
 
 test('a chat that becomes protected keeps no plain draft', async () => {
-  const phone = await open();
-  phone.write(PLAIN, 'открытым текстом');
-  await pause();
+  const phone = await correct(PLAIN);
   const { chatCryptoModes } = phone.modes.state.getState();
   phone.modes.state.setState({ chatCryptoModes: { ...chatCryptoModes, [PLAIN]: 'e2ee_enrolling' } });
-  expect([phone.disk.length, phone.text(PLAIN)]).toEqual([0, '']);
+  expect(phone.disk.length).toBe(0);
+  phone.composer(PLAIN).cancelEdit();
+  expect(phone.text(PLAIN)).toBe('');
 });
 
 test('a device that can not store says so and still sends', async () => {
