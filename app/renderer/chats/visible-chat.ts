@@ -1,6 +1,8 @@
 import type { AccountPart } from '../core/account-part';
 
 const PENDING_CHECK_MS = 1_500;
+/** A click on a notification brings the window back with the chat from before, and only then opens its own. */
+const GLANCE_MS = 500;
 
 interface VisibleConversation {
   readonly state: { subscribe(listener: () => void): () => void };
@@ -21,14 +23,23 @@ export class VisibleChat implements AccountPart {
 
   set(chatId: string | null): void {
     if (chatId === this.current) return;
+    const isComingBack = !this.current;
     this.leave();
     this.current = chatId;
     if (!chatId) return;
     const conversation = this.conversationOf(chatId);
     // Receipts that were sent already are not sent again.
     const read = () => void conversation.markRead();
-    this.unsubscribe = conversation.state.subscribe(read);
-    read();
+    const follow = () => {
+      this.unsubscribe = conversation.state.subscribe(read);
+      read();
+    };
+    if (isComingBack) {
+      const glance = setTimeout(follow, GLANCE_MS);
+      this.unsubscribe = () => clearTimeout(glance);
+    } else {
+      follow();
+    }
     void conversation.checkPendingSend();
   }
 
