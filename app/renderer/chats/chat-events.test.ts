@@ -486,6 +486,22 @@ test('after the sign-out nothing that still arrives is announced', async () => {
   expect(service.protectedChats.notification).toHaveBeenCalledTimes(1);
 });
 
+test('what came into a protected chat without a connection is announced with the next one, once', async () => {
+  const { service, tell, shown } = await play(listed('a', 'e2ee_required'), listed('b', 'e2ee_required'));
+  const { latestMessage, notification } = service.protectedChats;
+  latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
+  notification.mockResolvedValue({ title: 'Nadri', body: 'text 3' });
+  tell('realtime:ready', {});
+  tell('disconnect', { reason: 'transport close' });
+  service.chats = [{ ...listed('a', 'e2ee_required'), unreadCount: 2 }, listed('b', 'e2ee_required')];
+  tell('realtime:ready', {});
+  await vi.waitFor(() => expect(shown).toHaveLength(1));
+  tell('mls:event', { chatId: 'a', sequence: 3 });
+  tell('realtime:ready', {});
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(notification.mock.calls.map((call) => call.slice(0, 2) as unknown)).toEqual([['a', 3]]);
+});
+
 test('a protected chat shows after a restart that others have read it', async () => {
   const { tell, service } = await play(listed('a', 'e2ee_required'));
   tell('chat:read', { chatId: 'a', userId: 'other', lastReadAt: timeOf(1) });

@@ -66,6 +66,8 @@ export class ChatEvents implements AccountPart {
   private readonly reactionRequests = new Map<string, number>();
   private readonly previews = new SingleRuns();
   private readonly joined = new Set<string>();
+  /** How many messages each chat had unread when the connection was lost. */
+  private unreadBefore: ReadonlyMap<string, number> | null = null;
 
   constructor(private readonly services: ChatEventsServices) {}
 
@@ -126,6 +128,9 @@ export class ChatEvents implements AccountPart {
         }
       },
       disconnect: () => {
+        this.unreadBefore ??= new Map(
+          list.state.getState().chats.map(({ id, unreadCount }) => [id, unreadCount]),
+        );
         for (const conversation of conversations.values()) conversation.history.connectionLost();
       },
       'realtime:ready': () => this.connected(),
@@ -149,13 +154,28 @@ export class ChatEvents implements AccountPart {
     const { list, conversations } = this.services;
     this.joinListedChats();
     list.noteMissedEvents();
-    void list.refresh();
+    void list.refresh().then(() => this.announceMissed());
     for (const conversation of conversations.values()) {
       if (!conversation.isShown) continue;
       list.noteChange(conversation.chatId);
       void conversation.join();
       void conversation.refresh();
       void conversation.readPins();
+    }
+  }
+
+  /** The newest message of each chat that has more unread ones than when the connection was lost. */
+  private async announceMissed(): Promise<void> {
+    const { list, notifier, protectedChats, isVisible } = this.services;
+    const before = this.unreadBefore;
+    this.unreadBefore = null;
+    const { chats, chatCryptoModes } = list.state.getState();
+    for (const { id, unreadCount } of before ? chats : []) {
+      const isNew = unreadCount > (before?.get(id) ?? 0) && chatCryptoModes[id] !== 'legacy_plain';
+      if (!isNew || isVisible(id)) continue;
+      const sequence = (await protectedChats.latestMessage(id).catch(() => null))?.sequence;
+      if (sequence && this.seenProtected.add(`${id}:${sequence}`))
+        notifier.protectedEvent({ chatId: id, sequence });
     }
   }
 
