@@ -350,6 +350,15 @@ test('an edit that comes back from the last run does not take the keys from anot
   expect(document.activeElement).toBe(field);
 });
 
+test('a reply takes the keys from a search, also when it begins with a swipe', async () => {
+  const { composer, field } = await openGroup();
+  const search = document.body.appendChild(document.createElement('input'));
+  search.focus();
+  act(() => composer.startReply('m1', { id: 'm1', senderId: 'anna', text: 'Когда?', isDeleted: false }));
+  expect(document.activeElement).toBe(field);
+  search.remove();
+});
+
 test('a warning about the draft goes with its text', async () => {
   const { composer } = await openGroup({
     state: { text: 'привет', draftDurable: false, draftError: 'Черновик не сохранён' },

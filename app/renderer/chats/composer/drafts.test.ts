@@ -531,6 +531,7 @@ both(
 const ends: [string, Partial<Message>][] = [
   ['deleted', { text: null, isDeleted: true }],
   ['corrected in the same way', { text: 'опечатка, и дальше' }],
+  ['corrected to the end in another tab', { text: 'опечатка, и дальше без них' }],
 ];
 test.each(ends.flatMap(([end, fields]) => [PLAIN, SAFE].map((chat) => [end, chat, fields] as const)))(
   'an interrupted correction ends with a message that was %s meanwhile: %s',

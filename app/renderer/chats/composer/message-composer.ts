@@ -455,7 +455,8 @@ export class MessageComposer implements Composer, DraftFollower {
     this.isUntouched = false;
     // Something typed at once may have kept it out of the field.
     const kept = this.edit ? null : this.keptEdit;
-    this.showEdit(message, kept?.message.id === message.id ? kept.correction : writtenIn(message));
+    const isSameEdit = kept?.message.id === message.id && !kept.isOver;
+    this.showEdit(message, isSameEdit ? kept.correction : writtenIn(message));
   }
 
   private showEdit(message: Message, correction: Written): void {
@@ -481,25 +482,27 @@ export class MessageComposer implements Composer, DraftFollower {
   }
 
   /** With the message as it is now, if it is loaded. */
-  private get keptEdit(): { message: Message; correction: Written } | null {
+  private get keptEdit(): { message: Message; correction: Written; isOver: boolean } | null {
     const { chatId } = this.target;
     if (!chatId) return null;
     const value = this.services.drafts.store(chatId)?.value(editKey(chatId));
     if (!value?.editedMessage) return null;
-    const { id, serverId = id } = value.editedMessage;
+    const { id, serverId = id, text } = value.editedMessage;
     const message = this.services.messages(chatId).find(serverId) ?? value.editedMessage;
-    return { message, correction: writtenOf(value) };
+    // Another tab may have saved more than this one has read.
+    const isOver = !!message.isDeleted || (message.text ?? '') !== (text ?? '');
+    return { message, correction: writtenOf(value), isOver };
   }
 
-  /** Goes on with an edit that the end of the application has interrupted, unless there is nothing left to correct. */
+  /** Goes on with an edit that the end of the application has interrupted, unless the message has changed since. */
   private resumeEdit(): void {
     if (!this.isUntouched || this.state.getState().composerFiles.length > 0) return;
     const kept = this.keptEdit;
     if (!kept) return;
-    const { message, correction } = kept;
+    const { message, correction, isOver } = kept;
     if (this.edit) this.edit.message = message;
     else this.showEdit(message, correction);
-    if (message.isDeleted || isSame(message, correction, composeText(correction))) this.cancelEdit();
+    if (isOver) this.cancelEdit();
   }
 
   cancelEdit(): void {
