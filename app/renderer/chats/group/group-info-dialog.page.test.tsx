@@ -117,10 +117,10 @@ test('tells namesakes apart, and asks who is online for each newcomer', async ()
   );
   await screen.findByText('Сергей Волков');
   expect(screen.queryByText('@volkov')).toBeNull();
-  const asked = people.refresh.mock.calls.length;
+  await waitFor(() => expect(people.refresh).toHaveBeenCalledTimes(1));
   participants.push(sergey('sergey14'));
   act(() => list.state.setState({ changes: { one: 1 } }));
   await screen.findByText('@volkov');
   screen.getByText('@sergey14');
-  expect(people.refresh).toHaveBeenCalledTimes(asked + 1);
+  await waitFor(() => expect(people.refresh).toHaveBeenCalledTimes(2));
 });
