@@ -28,6 +28,8 @@ export class AccountConversation extends ShownConversation implements Conversati
   private readonly changingPins = new Set<string>();
   private isCheckingPending = false;
   private cancellations = 0;
+  /** The chat had a badge when it was opened, and it isn't known yet whether its messages explain it. */
+  private wasUnread = false;
 
   private inOrder<Result>(step: () => Promise<Result>): Promise<Result> {
     const run = this.lastAction.then(step, step);
@@ -112,7 +114,9 @@ export class AccountConversation extends ShownConversation implements Conversati
       });
     const incoming = newestIncoming();
     const hasBadge = () => !!(list.find(chatId) ?? channels.find(chatId))?.unreadCount;
-    const isRestUnknown = completeSince > 0 && hasBadge();
+    // The receipts clear the badge before the history is complete.
+    if (hasBadge() && !this.state.getState().isCaughtUp) this.wasUnread = true;
+    const isRestUnknown = completeSince > 0 && (this.wasUnread || hasBadge());
     // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
     if (incoming) await markRead(chatId, incoming.serverId ?? incoming.id, !!incoming.call, !!withheldSince);
     if (!isRestUnknown) return;
@@ -120,8 +124,10 @@ export class AccountConversation extends ShownConversation implements Conversati
     // A missed call counts as unread, too, and comes later than the messages.
     const areCallsKnown = await this.readCalls();
     if (!areCallsKnown || newestIncoming()?.id !== incoming?.id) return;
+    if (completeSince !== this.completeSince) return;
+    this.wasUnread = false;
     // What still counts as unread was never meant for this device.
-    if (completeSince === this.completeSince && hasBadge()) {
+    if (hasBadge()) {
       if (this.state.getState().actionError !== MISSED) this.state.setState({ actionError: MISSED });
       await markRead(chatId, `complete since ${completeSince}`, true);
     }

@@ -555,3 +555,27 @@ test('two messages are unpinned one right after the other', async () => {
   ]);
   expect(conversation.state.getState().pinBusyMessageId).toBeNull();
 });
+
+test('whoever opens a chat learns of new messages that this device can never open, though the others are read meanwhile', async () => {
+  const chat = { ...listed('chat', 'e2ee_required'), unreadCount: 1 };
+  const service = new PlayedService(chat);
+  service.history = [row(1)];
+  const conversation = await service.open('chat');
+  vi.mocked(service.services.markRead).mockImplementation(async (chatId, _id, isAll) => {
+    if (isAll) service.chats = [{ ...chat, unreadCount: 0 }];
+    service.list.setRead(chatId);
+  });
+  conversation.state.subscribe(() => void conversation.markRead());
+  const read = service.chatsApi.getChats.getMockImplementation()!;
+  let answer = () => {};
+  const isAnswered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  service.chatsApi.getChats.mockImplementation(() => isAnswered.then(read));
+  conversation.show();
+  await vi.waitFor(() => expect(conversation.state.getState().isCaughtUp).toBe(true));
+  answer();
+  await vi.waitFor(() =>
+    expect(conversation.state.getState().actionError?.title).toBe('Часть новых сообщений здесь не открыть'),
+  );
+});
