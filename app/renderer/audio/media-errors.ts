@@ -1,3 +1,5 @@
+import { isDesktopPage } from '../core/page-environment';
+
 export type MediaErrorKind = 'permission-denied' | 'not-found' | 'unavailable' | 'other';
 
 /** Error names of browsers and of the media library, old ones included. */
@@ -30,6 +32,10 @@ export function classifyMediaError(error: unknown): MediaErrorKind {
   }
   return 'other';
 }
+
+export const MICROPHONE_DENIED = isDesktopPage()
+  ? 'Нет доступа к микрофону. Разрешите Nadri использовать микрофон в настройках Windows и повторите действие.'
+  : 'Нет доступа к микрофону. Разрешите его для этого сайта: нажмите значок слева от адреса. Затем повторите действие.';
 
 const CAMERA_TEXTS: Record<MediaErrorKind, string> = {
   'not-found': 'Камера не найдена. Подключите камеру или выберите другое устройство.',

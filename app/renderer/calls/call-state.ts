@@ -1,6 +1,6 @@
 import type { CallResult } from '@nadri/shared/calls/call-record';
 import type { SuppressionState } from '../audio/live/live-microphone';
-import { classifyMediaError, type MediaErrorKind } from '../audio/media-errors';
+import { classifyMediaError, type MediaErrorKind, MICROPHONE_DENIED } from '../audio/media-errors';
 
 export type DirectCallStatus =
   | 'idle'
@@ -88,8 +88,7 @@ export const refusalTexts: Record<string, string | undefined> = {
 };
 
 const MICROPHONE_TEXTS: Record<MediaErrorKind, string | undefined> = {
-  'permission-denied':
-    'Нет доступа к микрофону. Разрешите Nadri использовать микрофон в настройках Windows и повторите действие.',
+  'permission-denied': MICROPHONE_DENIED,
   'not-found': 'Микрофон не найден. Подключите устройство и попробуйте снова.',
   unavailable:
     'Микрофон недоступен: он уже используется другим приложением. Закройте его или выберите другое устройство.',

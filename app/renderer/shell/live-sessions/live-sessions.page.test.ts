@@ -18,6 +18,7 @@ class Surroundings {
   /** Joining a voice channel takes until it is left again. */
   isSlow = false;
   private arrive = () => {};
+  isTalkingElsewhere = false;
   /** Plays another tab that takes the place of this one. */
   loseTab: (() => void) | null = null;
   readonly keys: Record<string, () => void> = {};
@@ -103,6 +104,7 @@ class Surroundings {
         leave: () => {
           this.loseTab = null;
         },
+        isTakenElsewhere: async () => this.isTalkingElsewhere,
       },
       isMeetingOpen: () => this.isMeetingOpen,
       showError: (text) => this.shown.push(text),
@@ -266,4 +268,11 @@ it('tells whoever closes the window into the tray during a conversation that the
   keys['hide']!();
   const notice = expect.stringContaining('вы остаётесь в разговоре');
   expect(shown).toEqual([notice, notice]);
+});
+
+it('leaves the call in another tab alone', async () => {
+  world.isTalkingElsewhere = true;
+  await world.sessions.startDirectCall(target);
+  expect(world.done).toEqual([]);
+  expect(world.shown).toEqual([expect.stringContaining('в другой вкладке')]);
 });

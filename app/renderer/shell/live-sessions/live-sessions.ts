@@ -50,7 +50,7 @@ export interface LiveSessionsServices {
   >;
   /** Missing where there are no voice channels. */
   readonly voice?: VoiceSession | undefined;
-  readonly tab: Pick<LiveTab, 'take' | 'leave'>;
+  readonly tab: Pick<LiveTab, 'take' | 'leave' | 'isTakenElsewhere'>;
   isMeetingOpen?(): boolean;
   /** Shows an error in the window. */
   showError(text: string): void;
@@ -185,6 +185,11 @@ export class LiveSessions implements AccountPart {
 
   async startDirectCall(target: CallStartTarget): Promise<void> {
     if (this.isInMeeting('Сначала закройте встречу, чтобы начать другой звонок')) return;
+    // The service would end the call that runs there.
+    if (!this.isTalking() && (await this.services.tab.isTakenElsewhere())) {
+      this.services.showError('Вы уже разговариваете в другой вкладке. Сначала завершите разговор там.');
+      return;
+    }
     await this.leaveVoiceFor('start_call_from_voice_channel', () => {
       const state = this.call.state.getState();
       if (state.status !== 'idle' && !isTerminal(state)) throw new UserError('Другой звонок уже активен');

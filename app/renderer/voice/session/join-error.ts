@@ -1,5 +1,5 @@
 import { ApiError, RequestTimeoutError } from '@nadri/api-client';
-import { classifyMediaError, type MediaErrorKind } from '../../audio/media-errors';
+import { classifyMediaError, type MediaErrorKind, MICROPHONE_DENIED } from '../../audio/media-errors';
 import { MicrophonePostponedError } from '../../audio/microphone';
 import { UserError } from '../../core/user-error';
 import { userErrorMessage } from '../../core/user-error-message';
@@ -14,8 +14,7 @@ const STAGE_TEXTS: Record<JoinStage, string> = {
 };
 
 const MICROPHONE_TEXTS: Partial<Record<MediaErrorKind, string>> = {
-  'permission-denied':
-    'Нет доступа к микрофону. Разрешите Nadri использовать микрофон в настройках Windows и повторите действие.',
+  'permission-denied': MICROPHONE_DENIED,
   'not-found': 'Микрофон не найден. Подключите микрофон или выберите другое устройство.',
   unavailable: 'Микрофон недоступен: он занят другим приложением или браузер не смог его открыть.',
 };
