@@ -71,6 +71,8 @@ export interface AccountChats extends Chats, AccountPart {
   cryptoReady(): void;
   /** Resolves once nothing that the user has written in these chats waits to be sent. */
   readonly allSent: (chatIds: readonly string[]) => Promise<void>;
+  readonly allTextsSent: () => Promise<void>;
+  readonly writeDrafts: () => Promise<void>;
   /** Reads the chats on the screen again. */
   readonly refreshShown: () => void;
 }
@@ -154,7 +156,8 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     storage: guardedLocalStorage,
     signals,
     locks: navigator.locks,
-    isTyping: isTypingText,
+    // The field of a tab in the background keeps the focus within its page.
+    isTyping: () => document.hasFocus() && isTypingText(),
     messages: (chatId) => conversations.get(chatId),
     newestMessages: async (chatId) => readMessagePage((await messagesApi.getMessages(chatId)).messages),
     channelName,
@@ -284,6 +287,8 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
       }),
     leaveGroup: createLeaveGroup({ chatsApi, list, protectedChats, allSent }),
     allSent,
+    allTextsSent: () => writing.allTextsSent(),
+    writeDrafts: () => writing.drafts.write(),
     setVisibleChat: (chatId) => visibleChat.set(chatId),
     isVisible,
     cryptoReady() {

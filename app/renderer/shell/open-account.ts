@@ -44,6 +44,8 @@ import { pageScreen } from './window/screen';
 /** Everything that lives as long as one account is signed in. */
 export interface Account extends AccountPart {
   readonly userId: string;
+  /** Resolves once nothing that the user has written is on this device alone. */
+  finish(): Promise<void>;
   readonly services: AccountServices;
   readonly protectedChats: ProtectedChats;
   readonly people: People;
@@ -357,6 +359,10 @@ export function openAccount(
       return () => {
         for (const stop of stops.reverse()) stop();
       };
+    },
+    async finish() {
+      await chats.allTextsSent();
+      await Promise.allSettled([chats.writeDrafts(), security.createTransport().flush()]);
     },
     async forget() {
       await Promise.allSettled(parts.map((part) => part.forget?.()));

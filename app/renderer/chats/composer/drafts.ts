@@ -167,6 +167,11 @@ export class Drafts implements AccountPart {
     void this.refreshes.of(key, tryToRead).run();
   }
 
+  /** Brings what was written last to the service. */
+  async write(): Promise<void> {
+    await Promise.allSettled([this.legacyStore, this.secureStore].map((store) => store.reconnect([], false)));
+  }
+
   /** One run at a time, since each may take long. */
   private reconnect(): void {
     if (this.services.signals.isHidden() || !this.services.signals.isOnline()) return;

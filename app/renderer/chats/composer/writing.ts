@@ -84,6 +84,21 @@ export class Writing implements AccountPart {
     });
   }
 
+  /** Like `allSent`, for the texts in all chats. */
+  allTextsSent(): Promise<void> {
+    const isWaiting = ({ state, retryable }: OutboxItem) =>
+      state === 'waiting' || (state === 'error' && !!retryable);
+    return new Promise((resolve) => {
+      const look = ({ items } = this.outbox.state.getState()) => {
+        if (items.some(isWaiting)) return;
+        stop();
+        resolve();
+      };
+      const stop = this.outbox.state.subscribe(look);
+      look();
+    });
+  }
+
   /** The chat shows these messages. */
   observeAccepted(chatId: string, messages: readonly SeenMessage[]): Promise<void> {
     this.composers.observeAccepted(chatId, messages);

@@ -41,6 +41,8 @@ export interface SessionDependencies {
   telemetry: { authorize(accessToken: string | null): void };
   realtime: { connect(accessToken: string): void; announceClosing(): void; disconnect(): void };
   refresher: Pick<SessionRefresher, 'refresh' | 'cancel' | 'expireCurrentSession'>;
+  /** Brings to the service what the user has just written. */
+  finishAccount?(): Promise<void>;
   webPush?: Pick<WebPushController, 'unbind' | 'rebind'> | undefined;
   // In a browser only
   offline?:
@@ -56,6 +58,10 @@ export interface SessionDependencies {
     | undefined;
   openSavedAccount?: (() => Promise<SavedAccount>) | undefined;
 }
+
+const LAST_WORDS_MS = 15_000;
+const UNSENT =
+  'Последние сообщения и черновики ещё не отправлены. Подождите немного. Чтобы всё равно выйти, нажмите «Выйти» ещё раз.';
 
 export const RESTORE_RETRY_MS = 15_000;
 /** For what follows the refresh of a restore: a lost response must not keep the next attempt waiting. */
@@ -83,6 +89,7 @@ export class SessionController {
   /** Token with which the realtime connection was started; null while the workspace does not run. */
   private connectedAccessToken: string | null = null;
   private restored = false;
+  private wasToldOfUnsent = false;
   /** On the monotonic clock. */
   private userCheckedAt = Number.NEGATIVE_INFINITY;
   /** Nobody is signed in. A session stored from now on is the sign-in screen's, which needs it to get the history. */
@@ -432,11 +439,26 @@ export class SessionController {
     if (JSON.stringify(merged) !== JSON.stringify(currentUser)) this.set({ currentUser: merged });
   }
 
+  /** Whoever signs out may never open this device again. False when the user should know that something is not safe yet. */
+  private async finishAccount(): Promise<boolean> {
+    const { finishAccount } = this.services;
+    if (!finishAccount || this.wasToldOfUnsent || !isPageOnline()) return true;
+    this.wasToldOfUnsent = await within(LAST_WORDS_MS, finishAccount()).then(
+      () => false,
+      () => true,
+    );
+    return !this.wasToldOfUnsent;
+  }
+
   /** The account stays signed in here until the service has confirmed the sign-out. Returns whether it is signed out. */
   logout = async (allSessions = false): Promise<boolean> => {
     const { account } = this.view;
     const { epoch } = this;
     this.set({ signingOut: true, connectionNotice: null });
+    if (!(await this.finishAccount())) {
+      this.set({ signingOut: false, connectionNotice: UNSENT });
+      return false;
+    }
     try {
       if (account) await this.services.webPush?.unbind(account.webPushApi);
     } catch (error) {
@@ -468,6 +490,7 @@ export class SessionController {
     this.epoch += 1;
     this.services.refresher.cancel();
     this.services.removeToken();
+    this.wasToldOfUnsent = false;
     this.dropAccount();
     this.close(null);
     return true;

@@ -462,3 +462,27 @@ it.each([
   expect(refresh).toHaveBeenCalledTimes(2);
   stop();
 });
+
+it('signs out once what was written is safe, or when asked again', async () => {
+  vi.useFakeTimers();
+  const { authApi, services } = controller(stored);
+  let finish = () => {};
+  const finishAccount = () => new Promise<void>((resolve) => (finish = resolve));
+  const session = new SessionController({ ...services, finishAccount });
+  await session.handleAuthSuccess(tokenOf('anna'));
+
+  const refused = session.logout();
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await refused).toBe(false);
+  expect(session.getSnapshot().connectionNotice).toContain('ещё не отправлены');
+  expect(authApi.logoutSession).not.toHaveBeenCalled();
+  expect(await session.logout()).toBe(true);
+
+  await session.handleAuthSuccess(tokenOf('anna'));
+  const leaving = session.logout();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(authApi.logoutSession).toHaveBeenCalledOnce();
+  finish();
+  expect(await leaving).toBe(true);
+  expect(authApi.logoutSession).toHaveBeenCalledTimes(2);
+});
