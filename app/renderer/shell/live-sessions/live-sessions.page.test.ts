@@ -18,7 +18,7 @@ class Surroundings {
   /** Joining a voice channel takes until it is left again. */
   isSlow = false;
   private arrive = () => {};
-  isTalkingElsewhere = false;
+  isInCallElsewhere = false;
   /** Plays another tab that takes the place of this one. */
   loseTab: (() => void) | null = null;
   readonly keys: Record<string, () => void> = {};
@@ -104,7 +104,11 @@ class Surroundings {
         leave: () => {
           this.loseTab = null;
         },
-        isTakenElsewhere: async () => this.isTalkingElsewhere,
+      },
+      callTab: {
+        take: () => {},
+        leave: () => {},
+        isTakenElsewhere: async () => this.isInCallElsewhere,
       },
       isMeetingOpen: () => this.isMeetingOpen,
       showError: (text) => this.shown.push(text),
@@ -271,7 +275,7 @@ it('tells whoever closes the window into the tray during a conversation that the
 });
 
 it('leaves the call in another tab alone', async () => {
-  world.isTalkingElsewhere = true;
+  world.isInCallElsewhere = true;
   await world.sessions.startDirectCall(target);
   expect(world.done).toEqual([]);
   expect(world.shown).toEqual([expect.stringContaining('в другой вкладке')]);

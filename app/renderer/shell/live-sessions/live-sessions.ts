@@ -50,7 +50,9 @@ export interface LiveSessionsServices {
   >;
   /** Missing where there are no voice channels. */
   readonly voice?: VoiceSession | undefined;
-  readonly tab: Pick<LiveTab, 'take' | 'leave' | 'isTakenElsewhere'>;
+  readonly tab: Pick<LiveTab, 'take' | 'leave'>;
+  /** Only for calls: unlike a channel, one can't move to another tab. */
+  readonly callTab: Pick<LiveTab, 'take' | 'leave' | 'isTakenElsewhere'>;
   isMeetingOpen?(): boolean;
   /** Shows an error in the window. */
   showError(text: string): void;
@@ -98,7 +100,7 @@ export class LiveSessions implements AccountPart {
   }
 
   start(): () => void {
-    const { realtime, platform, voice, tab } = this.services;
+    const { realtime, platform, voice, tab, callTab } = this.services;
     const changed = () => {
       this.holdTab();
       this.reconsider();
@@ -118,6 +120,7 @@ export class LiveSessions implements AccountPart {
       this.coordinator.cancelAll();
       this.router.reset();
       tab.leave();
+      callTab.leave();
     };
   }
 
@@ -133,9 +136,11 @@ export class LiveSessions implements AccountPart {
   };
 
   private holdTab(): void {
-    const { voice, tab } = this.services;
+    const { voice, tab, callTab } = this.services;
     if (this.isInCall || voice?.isJoined || this.meeting.getState().leave) tab.take(() => this.endHere());
     else tab.leave();
+    if (this.isInCall) callTab.take(() => {});
+    else callTab.leave();
   }
 
   /** The user goes on in another tab. */
@@ -185,9 +190,9 @@ export class LiveSessions implements AccountPart {
 
   async startDirectCall(target: CallStartTarget): Promise<void> {
     if (this.isInMeeting('Сначала закройте встречу, чтобы начать другой звонок')) return;
-    // The service would end the call that runs there.
-    if (!this.isTalking() && (await this.services.tab.isTakenElsewhere())) {
-      this.services.showError('Вы уже разговариваете в другой вкладке. Сначала завершите разговор там.');
+    // The service would end the one that runs there.
+    if (!this.isTalking() && (await this.services.callTab.isTakenElsewhere())) {
+      this.services.showError('Вы уже разговариваете в другой вкладке. Сначала завершите звонок там.');
       return;
     }
     await this.leaveVoiceFor('start_call_from_voice_channel', () => {
