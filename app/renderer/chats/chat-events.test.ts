@@ -502,6 +502,48 @@ test('what came into a protected chat without a connection is announced with the
   expect(notification.mock.calls.map((call) => call.slice(0, 2) as unknown)).toEqual([['a', 3]]);
 });
 
+test('only what is new and still unread is announced once the connection is back', async () => {
+  const ids = ['slow', 'called', 'read meanwhile'];
+  const { service, tell, shown, list } = await play(...ids.map((id) => listed(id, 'e2ee_required')));
+  const { latestMessage, localPreviews, notification } = service.protectedChats;
+  const old = { ...row(3), sequence: 3 };
+  localPreviews.mockResolvedValue({ called: old });
+  await list.refresh();
+  let answer = () => {};
+  const isCaughtUp = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  latestMessage.mockImplementation(async (...[chatId]: unknown[]) => {
+    if (chatId === 'called') return old;
+    await isCaughtUp;
+    return { ...row(4), sequence: 4 };
+  });
+  notification.mockImplementation(async (...[chatId]: unknown[]) => ({ title: 'Nadri', body: chatId }));
+  const unread = (chatIds: string[]) =>
+    ids.map((id) => ({ ...listed(id, 'e2ee_required'), unreadCount: Number(chatIds.includes(id)) }));
+  tell('disconnect', { reason: 'transport close' });
+  service.chats = unread(ids);
+  tell('realtime:ready', {});
+  await vi.waitFor(() => expect(latestMessage).toHaveBeenCalled());
+  service.chats = unread(['slow', 'called']);
+  tell('chat:read', { chatId: 'read meanwhile', userId, lastReadAt: timeOf(5) });
+  answer();
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(shown.map(({ body }) => body)).toEqual(['slow']);
+});
+
+test('a connection that is lost before the chats are known makes nothing old new', async () => {
+  const { service, tell, shown, list } = await play();
+  service.protectedChats.latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
+  service.protectedChats.notification.mockResolvedValue({ title: 'Nadri', body: 'text 3' });
+  list.state.setState({ loaded: false });
+  service.chats = [{ ...listed('a', 'e2ee_required'), unreadCount: 1 }];
+  tell('disconnect', { reason: 'transport close' });
+  tell('realtime:ready', {});
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(shown).toEqual([]);
+});
+
 test('a protected chat shows after a restart that others have read it', async () => {
   const { tell, service } = await play(listed('a', 'e2ee_required'));
   tell('chat:read', { chatId: 'a', userId: 'other', lastReadAt: timeOf(1) });

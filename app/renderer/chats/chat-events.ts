@@ -1,4 +1,4 @@
-import type { ChatCryptoMode, ChatsClient } from '@nadri/api-client';
+import type { Chat, ChatCryptoMode, ChatsClient } from '@nadri/api-client';
 import { type CallRecord, callHistoryLabel, isMissedIncomingCall } from '@nadri/shared/calls/call-record';
 import { messagePreviewText } from '@nadri/shared/chat/message-content';
 import type { Message } from '../content/message';
@@ -66,8 +66,8 @@ export class ChatEvents implements AccountPart {
   private readonly reactionRequests = new Map<string, number>();
   private readonly previews = new SingleRuns();
   private readonly joined = new Set<string>();
-  /** How many messages each chat had unread when the connection was lost. */
-  private unreadBefore: ReadonlyMap<string, number> | null = null;
+  /** The chats as they were when the connection was lost. */
+  private chatsBefore: ReadonlyMap<string, Chat> | null = null;
 
   constructor(private readonly services: ChatEventsServices) {}
 
@@ -128,9 +128,8 @@ export class ChatEvents implements AccountPart {
         }
       },
       disconnect: () => {
-        this.unreadBefore ??= new Map(
-          list.state.getState().chats.map(({ id, unreadCount }) => [id, unreadCount]),
-        );
+        const { chats, loaded } = list.state.getState();
+        if (loaded) this.chatsBefore ??= new Map(chats.map((chat) => [chat.id, chat]));
         for (const conversation of conversations.values()) conversation.history.connectionLost();
       },
       'realtime:ready': () => this.connected(),
@@ -167,15 +166,20 @@ export class ChatEvents implements AccountPart {
   /** The newest message of each chat that has more unread ones than when the connection was lost. */
   private async announceMissed(): Promise<void> {
     const { list, notifier, protectedChats, isVisible } = this.services;
-    const before = this.unreadBefore;
-    this.unreadBefore = null;
+    const before = this.chatsBefore;
+    this.chatsBefore = null;
+    if (!before) return;
     const { chats, chatCryptoModes } = list.state.getState();
-    for (const { id, unreadCount } of before ? chats : []) {
-      const isNew = unreadCount > (before?.get(id) ?? 0) && chatCryptoModes[id] !== 'legacy_plain';
-      if (!isNew || isVisible(id)) continue;
-      const sequence = (await protectedChats.latestMessage(id).catch(() => null))?.sequence;
-      if (sequence && this.seenProtected.add(`${id}:${sequence}`))
-        notifier.protectedEvent({ chatId: id, sequence });
+    for (const { id } of chats) {
+      const { unreadCount = 0, lastMessageAt } = before.get(id) ?? {};
+      // Others take a while to be read, and the user may read this one meanwhile.
+      const isNew = () => (list.find(id)?.unreadCount ?? 0) > unreadCount && !isVisible(id);
+      if (chatCryptoModes[id] === 'legacy_plain' || !isNew()) continue;
+      const newest = await protectedChats.latestMessage(id).catch(() => null);
+      // A missed call counts as unread, too.
+      if (!newest?.sequence || newest.createdAt <= (lastMessageAt ?? '') || !isNew()) continue;
+      if (this.seenProtected.add(`${id}:${newest.sequence}`))
+        notifier.protectedEvent({ chatId: id, sequence: newest.sequence });
     }
   }
 
