@@ -1,3 +1,5 @@
+import { TestClient } from '@nadri/local-service/testing/client';
+import { enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { begin, maintain, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
@@ -41,4 +43,15 @@ test('a group begins while a member has no trusted computer', async () => {
   await maintain(boris);
   await anna.transport.send(chatId, 'теперь с Олегом');
   expect(await next.read(chatId)).toEqual(['теперь с Олегом']);
+});
+
+test('what is written to somebody who has only just registered waits for their first device', async () => {
+  const anna = await world.register('Анна');
+  const nina = world.install(await TestClient.register(world.service.origin, 'Нина'));
+  const chatId = await world.createGroup([anna, nina]);
+  await expect(anna.transport.send(chatId, 'добро пожаловать')).rejects.toThrow(enrollmentParticipantWaiting);
+  await nina.transport.registerFirstDevice();
+  await nina.transport.ensureKeyPackage();
+  await anna.transport.send(chatId, 'добро пожаловать');
+  expect(await nina.read(chatId)).toEqual(['добро пожаловать']);
 });

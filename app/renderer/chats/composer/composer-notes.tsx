@@ -124,7 +124,7 @@ function ChatNotes({ chatId, composer }: { chatId: string; composer: Composer })
           <KeyRound size={18} aria-hidden="true" />
           <span>
             {waitingText === newCodeWaiting
-              ? waitingText
+              ? `${waitingText} После этого сообщение отправится автоматически.`
               : 'Можно написать сейчас. Сообщение отправится автоматически, когда появится ключ участника.'}
           </span>
         </p>

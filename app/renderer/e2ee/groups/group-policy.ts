@@ -1,5 +1,9 @@
 import { verifyDeferredRecipientCertificate } from '@nadri/shared/e2ee/deferred-history';
-import { ChatWaitingError, enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import {
+  ChatWaitingError,
+  enrollmentParticipantWaiting,
+  newCodeWaiting,
+} from '@nadri/shared/e2ee/enrollment-error';
 import { planGroupMembership } from '@nadri/shared/e2ee/group-membership-plan';
 import {
   DEFERRED_HISTORY_POLICY,
@@ -130,12 +134,18 @@ export class GroupPolicy {
     return this.link.signedRequest<Answer>(method, path, body);
   }
 
-  /** Whether nobody could read a message: all others with a device wait until their new codes have been compared. */
-  async waitsForNewCodes(chatId: string): Promise<boolean> {
+  /** Fails while nobody else in the chat could read a message: they have no device yet, or their new codes are to be compared. */
+  async assertReaders(chatId: string): Promise<void> {
     const { rosters, outside } = await this.rosters.groupDevices(chatId);
     const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
     const admitted = others.filter(({ userId }) => !outside.has(userId));
-    return admitted.length < others.length && !readingDevices(admitted).length;
+    if (readingDevices(admitted).length) return;
+    if (admitted.length < others.length) throw new ChatWaitingError(newCodeWaiting);
+    // Whoever has never had a device is in no roster.
+    const { participants = [] } = await this.rosters.chat(chatId);
+    if (participants.some(({ userId }) => userId !== this.link.userId)) {
+      throw new ChatWaitingError(enrollmentParticipantWaiting);
+    }
   }
 
   /** Who may read the chat, without the devices that can't be let in, unless nobody else would be left to write to. */

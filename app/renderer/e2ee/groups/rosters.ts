@@ -249,9 +249,7 @@ export class Rosters {
     if (members.some(({ deviceId }) => !devices.has(deviceId))) throw new Error('SECURITY_CHAT_ROSTER');
   }
 
-  private async chat(
-    chatId: string,
-  ): Promise<{ type: string; participants?: readonly { userId: string }[] }> {
+  async chat(chatId: string): Promise<{ type: string; participants?: readonly { userId: string }[] }> {
     return (await this.link.request('GET', `/chats/${chatId}`))['chat'];
   }
 

@@ -5,7 +5,6 @@ import {
   existingChatKeyWaiting,
   existingChatPeerWaiting,
   groupRekeyWaiting,
-  newCodeWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload, ContentFormat } from '@nadri/shared/e2ee/history-types';
 import { fetchLocalLinkPreview } from '@nadri/shared/e2ee/link-preview';
@@ -104,7 +103,7 @@ export class Sending {
       const sent = await this.delivery.storedMessage(chatId, earlier.messageId);
       if (sent?.textSource === textSource && sent.contentFormat === contentFormat) return sent.messageId;
     }
-    if (await this.policy.waitsForNewCodes(chatId)) throw new ChatWaitingError(newCodeWaiting);
+    await this.policy.assertReaders(chatId);
     await withCryptoTiming('send.rotation', ids, () => this.membership.routineUpdate(chatId));
 
     const payload: ApplicationPayload = {

@@ -16,7 +16,7 @@ export const existingChatPeerWaiting =
 export const recipientAdmissionWaiting =
   'Защищённый чат ещё подключается. Сообщение сохранено и отправится автоматически.';
 export const newCodeWaiting =
-  'Защитный код участника изменился. Откройте «Защита чата» в заголовке чата и сверьте новый код с этим человеком другим способом. После этого сообщение отправится автоматически.';
+  'Защитный код участника изменился. Откройте «Защита чата» в заголовке чата и сверьте новый код с этим человеком другим способом.';
 /** A member's new credential is known but not in the group yet. Only that member's device can update it. */
 export const groupAccessWaiting = 'Защищённый чат ожидает завершения обновления доступа.';
 export const groupRekeyWaiting = 'Защищённый чат ожидает завершения обновления ключей.';
