@@ -14,6 +14,7 @@ import { guardedLocalStorage } from '../core/guarded-storage';
 import { connectionTelemetry, uploadPartThroughPlatform } from '../core/page-services';
 import { type PageSignals, pageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
+import { within } from '../core/time-limit';
 import { accountRuntime, accountTransportServices } from '../e2ee/account-runtime';
 import { CryptoTransport } from '../e2ee/crypto-transport';
 import { createProtectedChats, type ProtectedChats } from '../e2ee/protected-chats';
@@ -41,10 +42,12 @@ import { ShareNotices } from './share-notices';
 import { Navigation } from './window/navigation';
 import { pageScreen } from './window/screen';
 
+const LAST_BACKUP_MS = 5_000;
+
 /** Everything that lives as long as one account is signed in. */
 export interface Account extends AccountPart {
   readonly userId: string;
-  /** Resolves once nothing that the user has written is on this device alone. */
+  /** Resolves once everything that the user has written and that can go out now is at the service. */
   finish(): Promise<void>;
   readonly services: AccountServices;
   readonly protectedChats: ProtectedChats;
@@ -245,6 +248,7 @@ export function openAccount(
     platform,
     voice: voice.session,
     tab,
+    callTab: new LiveTab(`${userId}:call`),
     isMeetingOpen: navigation.isMeetingOpen,
     showError: navigation.showError,
   });
@@ -362,7 +366,9 @@ export function openAccount(
     },
     async finish() {
       await chats.allTextsSent();
-      await Promise.allSettled([chats.writeDrafts(), security.createTransport().flush()]);
+      await chats.writeDrafts();
+      // A long history takes minutes, and has been kept before.
+      await within(LAST_BACKUP_MS, security.createTransport().flush()).catch(() => {});
     },
     async forget() {
       await Promise.allSettled(parts.map((part) => part.forget?.()));

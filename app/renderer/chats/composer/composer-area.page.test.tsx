@@ -359,6 +359,17 @@ test('a reply takes the keys from a search, also when it begins with a swipe', a
   search.remove();
 });
 
+test('a reply that comes with a draft of another device does not take the keys from a search', async () => {
+  const { composer, field } = await openGroup();
+  const search = document.body.appendChild(document.createElement('input'));
+  search.focus();
+  const quote = { id: 'm1', senderId: 'anna', text: 'Когда?', isDeleted: false };
+  act(() => composer.state.setState({ text: 'В ср', reply: { messageId: 'm1', quote } }));
+  expect(field).toHaveProperty('value', 'В ср');
+  expect(document.activeElement).toBe(search);
+  search.remove();
+});
+
 test('a warning about the draft goes with its text', async () => {
   const { composer } = await openGroup({
     state: { text: 'привет', draftDurable: false, draftError: 'Черновик не сохранён' },
@@ -419,7 +430,7 @@ test('quick clicks on a recent emoji all insert that one', async () => {
 
 test.each([
   [recipientAdmissionWaiting, /когда появится ключ участника/],
-  [newCodeWaiting, /сверьте новый код/],
+  [newCodeWaiting, /сверьте новый код.* отправится автоматически/],
 ])('a new group says what its first messages wait for', async (waitingText, note) => {
   await openGroup({ waitingText });
   expect(screen.getByText(note)).toBeTruthy();

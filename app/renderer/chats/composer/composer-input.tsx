@@ -81,8 +81,8 @@ export function ComposerInput({
   const replyId = useStore(composer.state, ({ reply }) => reply?.messageId);
   useEffect(() => {
     if (editingMessageId === null && !replyId) return;
-    // An edit may also come back from the last run, while the user is typing elsewhere. A swipe takes no focus from there.
-    if (!replyId && isTypingText() && !editor.current?.focusedAt) return;
+    // Both may also come back from the last run or from another device, while the user is typing elsewhere.
+    if (isTypingText() && !editor.current?.focusedAt) return;
     const { length } = composer.state.getState().text;
     editor.current?.focus();
     editor.current?.setSelectionRange(length, length);

@@ -34,7 +34,7 @@ export interface ComposerState {
   readonly contentFormat: ContentFormat;
   readonly mentions: readonly Mention[];
   readonly dismissedPreviewUrls: readonly string[];
-  /** The text comes from a composer that had the focus: the field takes it over. */
+  /** The field takes the focus: the text comes from a composer that had it, or the user has chosen to reply. */
   readonly focusAt: Caret | null;
   readonly reply: { readonly messageId: string; readonly quote: ReplyQuote } | null;
   /** The message being edited; afterwards the previous text returns. */

@@ -1,4 +1,5 @@
 import { ApiError, type ChatsClient } from '@nadri/api-client';
+import { ChatWaitingError, enrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Message } from '../../content/message';
 import { finishBeforeClosing } from '../../core/closing';
@@ -742,6 +743,24 @@ test('whoever leaves chats knows when their texts and files are sent', async () 
   window.uploads[0]!.onSent();
   await pause();
   expect(left).toEqual(['one', 'both']);
+});
+
+test('whoever signs out waits for their texts, but not for those that wait for others', async () => {
+  const send = async () => {
+    throw new ChatWaitingError(enrollmentKeyWaiting);
+  };
+  const window = await open({ protectedChats: { send } });
+  service.isReachable = false;
+  await window.say(SAFE, 'есть кто?');
+  await window.say(SAFE, 'ау');
+  await window.say(PLAIN, 'пока');
+  const allSent = vi.fn();
+  void window.writing.allTextsSent().then(allSent);
+  await pause();
+  expect(allSent).not.toHaveBeenCalled();
+  service.isReachable = true;
+  await pause(40_000);
+  expect(allSent).toHaveBeenCalled();
 });
 
 test.each([PLAIN, SAFE])(

@@ -327,6 +327,9 @@ export class MessageComposer implements Composer, DraftFollower {
 
   startReply(messageId: string, quote: NonNullable<ComposerState['reply']>['quote']): void {
     this.setReply({ messageId, quote });
+    const { length } = this.state.getState().text;
+    // A swipe takes no focus from a search.
+    this.state.setState({ focusAt: { start: length, end: length } });
   }
 
   cancelReply(): void {

@@ -112,7 +112,7 @@ const ADMISSION_MS = 30_000;
 const ADMISSION_LOOK_MS = 2_000;
 
 /** A failed message blocks its own chat, not a later chat with the same person. */
-const chatKey = ({ chatId, route }: OutboxItem): string => (chatId ? `chat:${chatId}` : route);
+export const chatKey = ({ chatId, route }: OutboxItem): string => (chatId ? `chat:${chatId}` : route);
 
 /** A first message gets its chat while it is sent; one written meanwhile knows only the person. */
 const chatKeys = ({ chatId, route }: OutboxItem): string[] => (chatId ? [`chat:${chatId}`, route] : [route]);

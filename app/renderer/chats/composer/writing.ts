@@ -8,7 +8,7 @@ import { Drafts, type DraftsServices } from './drafts';
 import { FilesUnderWay, type FilesUnderWayServices } from './files-under-way';
 import type { ComposerServices } from './message-composer';
 import { Outbox, type OutboxServices } from './outbox';
-import type { SeenMessage } from './outbox-delivery-queue';
+import { chatKey, isLeftBehind, type SeenMessage } from './outbox-delivery-queue';
 import { TypingNotifier } from './typing-notifier';
 
 export interface WritingServices
@@ -20,6 +20,12 @@ export interface WritingServices
   readonly protectedChats: ProtectedChats;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'typingStart' | 'typingStop'>;
 }
+
+/** All other failures last until somebody does something about them, perhaps on another device. */
+const PASSING = /^SEND_(?:NETWORK|AUTH|UNKNOWN|HTTP)/;
+
+const isStuck = ({ state, retryable, failureCode }: OutboxItem): boolean =>
+  (state === 'error' && !retryable) || (!!failureCode && !PASSING.test(failureCode));
 
 /** The account's composers, drafts and outbox. */
 export class Writing implements AccountPart {
@@ -84,13 +90,14 @@ export class Writing implements AccountPart {
     });
   }
 
-  /** Like `allSent`, for the texts in all chats. */
+  /** Like `allSent`, for the texts in all chats. What waits for others may do so for ever. */
   allTextsSent(): Promise<void> {
-    const isWaiting = ({ state, retryable }: OutboxItem) =>
-      state === 'waiting' || (state === 'error' && !!retryable);
     return new Promise((resolve) => {
       const look = ({ items } = this.outbox.state.getState()) => {
-        if (items.some(isWaiting)) return;
+        const unsent = items.filter((item) => item.state !== 'accepted' && !isLeftBehind(item));
+        // They hold back the rest of their chat.
+        const stuck = new Set(unsent.filter(isStuck).map(chatKey));
+        if (unsent.some((item) => !stuck.has(chatKey(item)))) return;
         stop();
         resolve();
       };

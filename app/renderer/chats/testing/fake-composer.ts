@@ -30,7 +30,8 @@ export function fakeComposer(
     },
     change: (value) => store.setState(value),
     stopTyping: () => {},
-    startReply: (messageId, quote) => store.setState({ reply: { messageId, quote } }),
+    startReply: (messageId, quote) =>
+      store.setState({ reply: { messageId, quote }, focusAt: { start: 0, end: 0 } }),
     cancelReply: () => store.setState({ reply: null }),
     startEdit: ({ id, text }) => store.setState({ editingMessageId: id, text: text ?? '' }),
     cancelEdit: () => store.setState({ editingMessageId: null, text: '' }),

@@ -455,7 +455,8 @@ export class SessionController {
     const { account } = this.view;
     const { epoch } = this;
     this.set({ signingOut: true, connectionNotice: null });
-    if (!(await this.finishAccount())) {
+    // Whoever ends all sessions may have somebody else in one of them.
+    if (!allSessions && !(await this.finishAccount())) {
       this.set({ signingOut: false, connectionNotice: UNSENT });
       return false;
     }

@@ -479,6 +479,9 @@ it('signs out once what was written is safe, or when asked again', async () => {
   expect(await session.logout()).toBe(true);
 
   await session.handleAuthSuccess(tokenOf('anna'));
+  expect(await session.logout(true)).toBe(true);
+
+  await session.handleAuthSuccess(tokenOf('anna'));
   const leaving = session.logout();
   await vi.advanceTimersByTimeAsync(1_000);
   expect(authApi.logoutSession).toHaveBeenCalledOnce();
