@@ -72,6 +72,10 @@ export const chatPath = (chatId: string): string => `/crypto/chats/${chatId}`;
 export const activeDevices = ({ devices }: Pick<DeviceRoster, 'devices'>) =>
   devices.filter(({ status }) => status === 'active');
 
+/** Who may read the chat besides the user. */
+export const otherReaders = (rosters: readonly ChatRoster[], ownUserId: string): ChatRoster[] =>
+  rosters.filter(({ userId, canRead }) => canRead && userId !== ownUserId);
+
 /** Of everybody who may read the chat. */
 export const readingDevices = (rosters: readonly ChatRoster[]) =>
   rosters.filter(({ canRead }) => canRead).flatMap(activeDevices);

@@ -248,7 +248,7 @@ export function openAccount(
     platform,
     voice: voice.session,
     tab,
-    callTab: new LiveTab(`${userId}:call`),
+    callTab: new LiveTab(userId, 'call'),
     isMeetingOpen: navigation.isMeetingOpen,
     showError: navigation.showError,
   });

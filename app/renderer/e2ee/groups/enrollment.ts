@@ -6,7 +6,7 @@ import {
   thisDeviceWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import type { StoreResult } from '@nadri/shared/e2ee/store/store-operations';
-import { chatPath, memberDevices } from '../chat-records';
+import { chatPath, memberDevices, otherReaders } from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import { runInOrder } from '../queues';
 import { errorText } from '../transport-errors';
@@ -19,7 +19,6 @@ interface EnrollingChat {
   cryptoMode: 'legacy_plain' | 'e2ee_enrolling' | 'e2ee_required';
   canInitiateEnrollment?: boolean;
   ownerId?: string | null;
-  participants?: readonly { userId: string }[];
   type: string;
 }
 
@@ -157,12 +156,8 @@ export class Enrollment {
     const rosters = await this.log.rosters.chatRosters(chatId);
     const state = await this.log.groups.groupState(chatId);
     if (!state) return true;
-    const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
-    if (!heirId && others.length === 0) {
-      // Whoever has no device yet is in no roster.
-      const { participants = [] } = await this.chat(chatId);
-      return participants.every(({ userId }) => userId === this.link.userId);
-    }
+    const others = otherReaders(rosters, this.link.userId);
+    if (!heirId && others.length === 0) return !(await this.log.rosters.hasOtherParticipants(chatId));
     const concerned = heirId ? others.filter(({ userId }) => userId === heirId) : others;
     return this.log.membership.isSomebodyInside({ state, rosters: concerned });
   }
@@ -338,9 +333,7 @@ export class Enrollment {
   /** Whether somebody is let in only once a member has compared codes with them. */
   private async waitsForNewCode(chatId: string): Promise<boolean> {
     const { rosters, outside } = await this.log.rosters.groupDevices(chatId);
-    return rosters.some(
-      ({ userId, canRead }) => canRead && userId !== this.link.userId && outside.has(userId),
-    );
+    return otherReaders(rosters, this.link.userId).some(({ userId }) => outside.has(userId));
   }
 
   /** A device that is in the group already can complete what another one began. */

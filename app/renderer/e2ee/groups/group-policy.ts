@@ -19,6 +19,7 @@ import {
   type ChatRoster,
   chatPath,
   memberDevices,
+  otherReaders,
   readableVersions,
   readingDevices,
 } from '../chat-records';
@@ -137,13 +138,11 @@ export class GroupPolicy {
   /** Fails while nobody else in the chat could read a message: they have no device yet, or their new codes are to be compared. */
   async assertReaders(chatId: string): Promise<void> {
     const { rosters, outside } = await this.rosters.groupDevices(chatId);
-    const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
+    const others = otherReaders(rosters, this.link.userId);
     const admitted = others.filter(({ userId }) => !outside.has(userId));
     if (readingDevices(admitted).length) return;
     if (admitted.length < others.length) throw new ChatWaitingError(newCodeWaiting);
-    // Whoever has never had a device is in no roster.
-    const { participants = [] } = await this.rosters.chat(chatId);
-    if (participants.some(({ userId }) => userId !== this.link.userId)) {
+    if (await this.rosters.hasOtherParticipants(chatId)) {
       throw new ChatWaitingError(enrollmentParticipantWaiting);
     }
   }
@@ -172,7 +171,7 @@ export class GroupPolicy {
   /** The chat's verified rosters; waits as long as none of the other participants has a device. */
   async completeRosters(chatId: string): Promise<ChatRoster[]> {
     const rosters = await this.rosters.checkedRosters(chatId);
-    const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
+    const others = otherReaders(rosters, this.link.userId);
     if (others.length && !readingDevices(others).length) {
       throw new ChatWaitingError(enrollmentParticipantWaiting);
     }

@@ -18,6 +18,7 @@ import {
   chatPath,
   devicesSince,
   lastReset,
+  otherReaders,
   ownGroupDevices,
 } from '../chat-records';
 import type { DeviceIdentity, DeviceLink } from '../device-link';
@@ -249,7 +250,15 @@ export class Rosters {
     if (members.some(({ deviceId }) => !devices.has(deviceId))) throw new Error('SECURITY_CHAT_ROSTER');
   }
 
-  async chat(chatId: string): Promise<{ type: string; participants?: readonly { userId: string }[] }> {
+  /** Also those who have never had a device, and so are in no roster. */
+  async hasOtherParticipants(chatId: string): Promise<boolean> {
+    const { participants = [] } = await this.chat(chatId);
+    return participants.some(({ userId }) => userId !== this.link.userId);
+  }
+
+  private async chat(
+    chatId: string,
+  ): Promise<{ type: string; participants?: readonly { userId: string }[] }> {
     return (await this.link.request('GET', `/chats/${chatId}`))['chat'];
   }
 
@@ -411,7 +420,7 @@ export class Rosters {
     const userIds = new Set(rosters.map(({ userId }) => userId));
     if (!rosters.length || userIds.size !== rosters.length) throw new Error('SECURITY_CHAT_ROSTER');
     const { views, context } = await this.resetContext(chatId, rosters, alive);
-    const others = rosters.filter(({ userId, canRead }) => canRead && userId !== this.link.userId);
+    const others = otherReaders(rosters, this.link.userId);
     return alive() ? { others, views, context } : undefined;
   }
 

@@ -6,8 +6,8 @@ export class LiveTab {
   private release: (() => void) | null = null;
   private readonly name: string;
 
-  constructor(userId: string) {
-    this.name = `nadri-live-session:${userId}`;
+  constructor(userId: string, kind: 'live-session' | 'call' = 'live-session') {
+    this.name = `nadri-${kind}:${userId}`;
   }
 
   /** Any other tab loses the place, as this one may later. */
