@@ -120,19 +120,7 @@ test('a voice note keeps the chosen speed while it loads, and its length when th
 });
 
 test('a voice note goes on where it was paused after its row has left the page, and from the beginning after its end', () => {
-  const times = new WeakMap<HTMLMediaElement, number>();
   vi.spyOn(HTMLMediaElement.prototype, 'readyState', 'get').mockReturnValue(HTMLMediaElement.HAVE_METADATA);
-  vi.spyOn(HTMLMediaElement.prototype, 'currentTime', 'get').mockImplementation(function (
-    this: HTMLMediaElement,
-  ) {
-    return times.get(this) ?? 0;
-  });
-  vi.spyOn(HTMLMediaElement.prototype, 'currentTime', 'set').mockImplementation(function (
-    this: HTMLMediaElement,
-    time,
-  ) {
-    times.set(this, time);
-  });
   const services = {
     blobs: new AttachmentBlobCache({ load: async () => new Blob() }),
   } as unknown as MediaServices;
