@@ -1,5 +1,6 @@
 import type { AttachmentEnvelope } from '@nadri/shared/e2ee/attachment-envelope';
 import { attachmentObjectIds } from '@nadri/shared/e2ee/attachment-envelope';
+import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload, ContentFormat } from '@nadri/shared/e2ee/history-types';
 import type { OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
 import { fetchAttachmentBlob } from '../content/fetch-attachment-blob';
@@ -138,9 +139,14 @@ export class Actions {
     const items: AttachmentItem[] = [];
     for (const envelope of source.attachments ?? []) items.push(await this.download(sourceChatId, envelope));
     const details = { contentFormat, messageId: copyId, messageData };
-    return items.length
-      ? this.attachments.sendAttachments(targetChatId, textSource, items, details)
-      : this.log.sending.send(targetChatId, textSource, details);
+    if (!items.length) return this.log.sending.send(targetChatId, textSource, details);
+    try {
+      return await this.attachments.sendAttachments(targetChatId, textSource, items, details);
+    } catch (error) {
+      // The chat may wait for days, and its user reads that nothing was forwarded.
+      if (isGroupMaterialPending(error)) await this.cancelPending(targetChatId, copyId).catch(() => {});
+      throw error;
+    }
   }
 
   private async copyUnderWay(

@@ -11,6 +11,7 @@ import { type ChatCryptoState, type ChatRoster, lastReset } from '../../renderer
 import type { KnownHistory } from '../../renderer/e2ee/history';
 import { acceptDevice } from './device';
 import type { Installation } from './installation';
+import { retryUntilReady } from './retry-until-ready';
 import { compareCodes, maintain, resetAccount, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
@@ -424,6 +425,60 @@ test('what is written while nobody but somebody with new keys could read it wait
   await compareCodes(dina, chatId, vera);
   await dina.transport.send(chatId, 'куда идём?');
   expect(await renewed.read(chatId)).toEqual(['куда идём?']);
+});
+
+test('nobody counts as a reader who has no keys yet when the only other one has new keys', async () => {
+  const [dina, vera] = await world.registerAll('Дина', 'Вера');
+  const nina = world.install(await TestClient.register(world.service.origin, 'Нина'));
+  await nina.transport.registerFirstDevice();
+  const chatId = await world.createGroup([dina, vera]);
+  await dina.client.post(`/chats/${chatId}/participants`, { participantUserId: nina.userId });
+  await dina.transport.send(chatId, 'привет');
+  const renewed = await resetAccount(world, vera);
+  await expect(dina.transport.send(chatId, 'куда идём?')).rejects.toThrow(newCodeWaiting);
+  await compareCodes(dina, chatId, vera);
+  await dina.transport.send(chatId, 'куда идём?');
+  expect(await renewed.read(chatId)).toEqual(['куда идём?']);
+});
+
+test('what is written right after comparing codes reaches their owner, though the word for the new keys comes late', async () => {
+  const [dina, vera] = await world.registerAll('Дина', 'Вера');
+  const chatId = await world.createGroup([dina, vera]);
+  await dina.transport.send(chatId, 'привет');
+  const renewed = await resetAccount(world, vera);
+  const messageId = crypto.randomUUID();
+  const send = () => dina.transport.send(chatId, 'куда идём?', { messageId });
+  await expect(send()).rejects.toThrow(newCodeWaiting);
+  // Until it is settled who is in the group.
+  let isSettled = false;
+  dina.watch = (step) => {
+    isSettled ||= step === 'core.get_history';
+    dina.isOnline = isSettled || !/^POST .*reset-admissions$/.test(step);
+    return 'go on';
+  };
+  await compareCodes(dina, chatId, vera);
+  await retryUntilReady(send);
+  expect(await renewed.read(chatId)).toEqual(['куда идём?']);
+});
+
+test('what a lost connection has held up waits, too, when its only reader has new keys meanwhile', async () => {
+  const [dina, vera] = await world.registerAll('Дина', 'Вера');
+  const chatId = await world.createGroup([dina, vera]);
+  const messageId = crypto.randomUUID();
+  const send = () => dina.transport.send(chatId, 'код от двери 4711', { messageId });
+  dina.watch = (step) => {
+    dina.isOnline = !/^POST .*events$/.test(step);
+    return 'go on';
+  };
+  await expect(send()).rejects.toThrow('Не удалось связаться');
+  dina.watch = () => 'go on';
+  dina.isOnline = true;
+  const renewed = await resetAccount(world, vera);
+  await maintain(dina);
+  await expect(send()).rejects.toThrow(newCodeWaiting);
+  await compareCodes(dina, chatId, vera);
+  await send();
+  expect(await renewed.read(chatId)).toEqual(['код от двери 4711']);
 });
 
 test('a service that refuses the word of a member is asked again after a while, but not with each message', async () => {

@@ -45,6 +45,29 @@ test('a group begins while a member has no trusted computer', async () => {
   expect(await next.read(chatId)).toEqual(['теперь с Олегом']);
 });
 
+test.each(['a chat of two', 'a group'])(
+  '%s says that it waits for whoever has lost the only computer',
+  async (kind) => {
+    const anna = await world.register('Анна');
+    const oleg = await begin(world, 'Олег');
+    const { chatId } =
+      kind === 'a group'
+        ? { chatId: await world.createGroup([anna, oleg.device]) }
+        : await anna.transport.beginDirect(oleg.device.userId, 'привет');
+    const messageId = await anna.transport.send(chatId, 'код 4711');
+    await trustOf(oleg.device).revokeDevice((await oleg.device.transport.identity()).id);
+    await expect(anna.transport.send(chatId, 'ты где?')).rejects.toThrow(enrollmentParticipantWaiting);
+    await expect(anna.transport.action(chatId, 'delete', messageId)).rejects.toThrow(
+      enrollmentParticipantWaiting,
+    );
+
+    const next = await signIn(world, oleg.device);
+    await trustOf(next).restore(oleg.code);
+    await anna.transport.send(chatId, 'ты где?');
+    expect((await next.read(chatId)).at(-1)).toBe('ты где?');
+  },
+);
+
 test('what is written to somebody who has only just registered waits for their first device', async () => {
   const anna = await world.register('Анна');
   const nina = world.install(await TestClient.register(world.service.origin, 'Нина'));
@@ -54,4 +77,25 @@ test('what is written to somebody who has only just registered waits for their f
   await nina.transport.ensureKeyPackage();
   await anna.transport.send(chatId, 'добро пожаловать');
   expect(await nina.read(chatId)).toEqual(['добро пожаловать']);
+});
+
+test('files that could not be forwarded to a chat without readers do not turn up there later', async () => {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  const nina = world.install(await TestClient.register(world.service.origin, 'Нина'));
+  const [sourceId, targetId] = [
+    await world.createGroup([anna, boris]),
+    await world.createGroup([anna, nina]),
+  ];
+  const items = [{ file: new File(['Итого: 100'], 'Смета.txt'), displayMode: 'file' as const }];
+  const messageId = await anna.transport.sendAttachments(sourceId, 'смета', items);
+  const copyId = crypto.randomUUID();
+  const forward = () => anna.transport.forward(sourceId, messageId, targetId, {}, copyId);
+  await expect(forward()).rejects.toThrow(enrollmentParticipantWaiting);
+  expect(await anna.transport.unsentMessages(targetId)).toEqual([]);
+  await nina.transport.registerFirstDevice();
+  await nina.transport.ensureKeyPackage();
+  await maintain(anna);
+  expect(await nina.read(targetId)).toEqual([]);
+  await forward();
+  expect(await nina.read(targetId)).toEqual(['смета']);
 });

@@ -135,16 +135,24 @@ export class GroupPolicy {
     return this.link.signedRequest<Answer>(method, path, body);
   }
 
-  /** Fails while nobody else in the chat could read a message: they have no device yet, or their new codes are to be compared. */
+  /** Fails while a message would reach nobody else. */
   async assertReaders(chatId: string): Promise<void> {
-    const { rosters, outside } = await this.rosters.groupDevices(chatId);
+    const waitingText = await this.missingReaders(chatId);
+    if (waitingText) throw new ChatWaitingError(waitingText);
+  }
+
+  /** What a message waits for that would reach nobody else: they have no device here yet, or their new codes are to be compared. */
+  async missingReaders(chatId: string): Promise<string | null> {
+    const [{ rosters, outside }, state] = await Promise.all([
+      this.rosters.groupDevices(chatId),
+      this.groups.groupState(chatId),
+    ]);
+    const reached = new Set([...memberDevices(state), ...(state?.deferredHistoryDeviceIds ?? [])]);
     const others = otherReaders(rosters, this.link.userId);
     const admitted = others.filter(({ userId }) => !outside.has(userId));
-    if (readingDevices(admitted).length) return;
-    if (admitted.length < others.length) throw new ChatWaitingError(newCodeWaiting);
-    if (await this.rosters.hasOtherParticipants(chatId)) {
-      throw new ChatWaitingError(enrollmentParticipantWaiting);
-    }
+    if (readingDevices(admitted).some(({ id }) => reached.has(id))) return null;
+    if (admitted.length < others.length) return newCodeWaiting;
+    return (await this.rosters.hasOtherParticipants(chatId)) ? enrollmentParticipantWaiting : null;
   }
 
   /** Who may read the chat, without the devices that can't be let in, unless nobody else would be left to write to. */

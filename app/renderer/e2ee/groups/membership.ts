@@ -86,7 +86,11 @@ export class Membership {
       const [removed] = difference.remove;
       const [added] = difference.add;
       const isOwnTurn = !removed && !added && (await this.hasOldCredential(chatId, me));
-      if (!removed && !added && !isOwnTurn) throw new ChatWaitingError(groupAccessWaiting);
+      if (!removed && !added && !isOwnTurn) {
+        // Nobody else may have a trusted device at all.
+        await this.policy.completeRosters(chatId);
+        throw new ChatWaitingError(groupAccessWaiting);
+      }
       try {
         if (isOwnTurn) await this.updateLeaf(chatId);
         else if (removed) await this.removeMember(chatId, removed);

@@ -90,8 +90,10 @@ export class Sending {
     } else {
       await withCryptoTiming('send.sync', ids, () => this.receiving.sync(chatId));
       await this.regroupForOvertaken(chatId);
-      if (givenId && (await this.delivery.isOvertaken(chatId, givenId)))
+      if (givenId && (await this.delivery.isOvertaken(chatId, givenId))) {
+        await this.policy.assertReaders(chatId);
         throw new ChatWaitingError(groupRekeyWaiting);
+      }
     }
     const isRegrouped = await withCryptoTiming('send.membership', ids, () =>
       this.membership.reconcileMembership(chatId),
