@@ -41,7 +41,9 @@ const CAMERA_TEXTS: Record<MediaErrorKind, string> = {
   'not-found': 'Камера не найдена. Подключите камеру или выберите другое устройство.',
   unavailable:
     'Камера недоступна: она уже используется другим приложением. Закройте его или выберите другое устройство.',
-  'permission-denied': 'Нет доступа к камере. Разрешите Nadri использовать камеру в настройках системы.',
+  'permission-denied': isDesktopPage()
+    ? 'Нет доступа к камере. Разрешите Nadri использовать камеру в настройках системы.'
+    : 'Нет доступа к камере. Разрешите её для этого сайта: нажмите значок слева от адреса.',
   other: 'Не удалось запустить камеру. Попробуйте ещё раз.',
 };
 
@@ -52,9 +54,7 @@ export function cameraError(error: unknown): { kind: MediaErrorKind; message: st
 
 export function microphoneErrorText(error: unknown): string {
   const name = error instanceof DOMException ? error.name : '';
-  if (name === 'NotAllowedError' || name === 'SecurityError') {
-    return 'Доступ к микрофону запрещён. Разрешите его в настройках системы и попробуйте снова.';
-  }
+  if (name === 'NotAllowedError' || name === 'SecurityError') return MICROPHONE_DENIED;
   if (name === 'NotFoundError') return 'Микрофон не найден. Подключите устройство и попробуйте снова.';
   return 'Не удалось начать запись. Проверьте микрофон и попробуйте снова.';
 }

@@ -210,6 +210,24 @@ test('a missed call that comes later than the messages is read without a word ab
   expect(conversations.get('a').state.getState().actionError).toBeNull();
 });
 
+test('whoever has read a chat reads nothing of missing messages because the receipt was lost', async () => {
+  const chat = { ...listed('a', 'e2ee_required'), unreadCount: 1 };
+  const { service, visible, conversations } = await play(chat);
+  service.history = [row(1)];
+  service.chatsApi.markChatAsRead.mockImplementation(async () => {
+    service.chats = [{ ...chat, unreadCount: 0 }];
+    return {};
+  });
+  service.chatsApi.markChatAsRead.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  vi.useFakeTimers();
+  const conversation = conversations.get('a');
+  conversation.show();
+  visible.set('a');
+  await vi.advanceTimersByTimeAsync(5_000);
+  vi.useRealTimers();
+  expect(conversation.state.getState().actionError).toBeNull();
+});
+
 test('events that come after a list which counts them already change nothing', async () => {
   const counted = { unreadCount: 3, lastMessageAt: timeOf(3), lastMessagePreview: 'text 3' };
   const { message, list } = await play({ ...listed('a', 'legacy_plain'), ...counted });
@@ -530,6 +548,18 @@ test('only what is new and still unread is announced once the connection is back
   answer();
   await new Promise((resolve) => setTimeout(resolve, 5));
   expect(shown.map(({ body }) => body)).toEqual(['slow']);
+});
+
+test('after a weekend with news in all chats, only the first ones are announced', async () => {
+  const ids = Array.from({ length: 40 }, (_, index) => `chat ${index}`);
+  const { service, tell, shown } = await play(...ids.map((id) => listed(id, 'e2ee_required')));
+  service.protectedChats.latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
+  service.protectedChats.notification.mockImplementation(async (...[body]: unknown[]) => ({ body }));
+  tell('disconnect', { reason: 'transport close' });
+  service.chats = ids.map((id) => ({ ...listed(id, 'e2ee_required'), unreadCount: 2, muted: id === ids[0] }));
+  tell('realtime:ready', {});
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(shown.map(({ body }) => body)).toEqual(ids.slice(1, 6));
 });
 
 test('a connection that is lost before the chats are known makes nothing old new', async () => {

@@ -22,6 +22,8 @@ import type { MessageNotifier } from './message-notifier';
 import type { ReadByOthers } from './read-by-others';
 
 const MAX_REMEMBERED = 2_000;
+/** After a weekend there may be news in all chats, each with a notification and a sound. */
+const MOST_MISSED = 5;
 
 /** Remembers ids that were dealt with; the oldest are forgotten. */
 class SeenIds {
@@ -163,14 +165,16 @@ export class ChatEvents implements AccountPart {
     }
   }
 
-  /** The newest message of each chat that has more unread ones than when the connection was lost. */
+  /** The newest message of the first chats that have more unread ones than when the connection was lost. */
   private async announceMissed(): Promise<void> {
     const { list, notifier, protectedChats, isVisible } = this.services;
     const before = this.chatsBefore;
     this.chatsBefore = null;
     if (!before) return;
     const { chats, chatCryptoModes } = list.state.getState();
-    for (const { id } of chats) {
+    let announced = 0;
+    for (const { id } of chats.filter((chat) => !isChatMuted(chat))) {
+      if (announced === MOST_MISSED) return;
       const { unreadCount = 0, lastMessageAt } = before.get(id) ?? {};
       // Others take a while to be read, and the user may read this one meanwhile.
       const isNew = () => (list.find(id)?.unreadCount ?? 0) > unreadCount && !isVisible(id);
@@ -178,8 +182,9 @@ export class ChatEvents implements AccountPart {
       const newest = await protectedChats.latestMessage(id).catch(() => null);
       // A missed call counts as unread, too.
       if (!newest?.sequence || newest.createdAt <= (lastMessageAt ?? '') || !isNew()) continue;
-      if (this.seenProtected.add(`${id}:${newest.sequence}`))
-        notifier.protectedEvent({ chatId: id, sequence: newest.sequence });
+      if (!this.seenProtected.add(`${id}:${newest.sequence}`)) continue;
+      notifier.protectedEvent({ chatId: id, sequence: newest.sequence });
+      announced += 1;
     }
   }
 

@@ -71,7 +71,7 @@ export interface AccountChats extends Chats, AccountPart {
   cryptoReady(): void;
   /** Resolves once nothing that the user has written in these chats waits to be sent. */
   readonly allSent: (chatIds: readonly string[]) => Promise<void>;
-  readonly allTextsSent: () => Promise<void>;
+  readonly everythingSent: () => Promise<void>;
   readonly writeDrafts: () => Promise<void>;
   /** Reads the chats on the screen again. */
   readonly refreshShown: () => void;
@@ -287,7 +287,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
       }),
     leaveGroup: createLeaveGroup({ chatsApi, list, protectedChats, allSent }),
     allSent,
-    allTextsSent: () => writing.allTextsSent(),
+    everythingSent: () => writing.everythingSent(),
     writeDrafts: () => writing.drafts.write(),
     setVisibleChat: (chatId) => visibleChat.set(chatId),
     isVisible,

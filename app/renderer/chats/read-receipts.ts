@@ -36,9 +36,9 @@ export class ReadReceipts implements AccountPart {
 
   /**
    * With `isAll`, everything in the chat is read; with `isRestUnread`, there is more than the user can see yet. Never fails:
-   * the next look at the chat sends it again, or `resend`.
+   * the next look at the chat sends it again, or `resend`. Returns whether the service has it.
    */
-  async mark(chatId: string, id: string, isAll: boolean, isRestUnread = false): Promise<void> {
+  async mark(chatId: string, id: string, isAll: boolean, isRestUnread = false): Promise<boolean> {
     const { chatsApi, list } = this.services;
     const unread = list.find(chatId)?.unreadCount ?? 0;
     let isSent = false;
@@ -55,19 +55,20 @@ export class ReadReceipts implements AccountPart {
     } catch (error) {
       // With everything, what came later would be read, too.
       if (!isAll && !(error instanceof ApiError && error.status < 500)) this.unsent.set(chatId, id);
-      return;
+      return false;
     } finally {
       this.sending.delete(sending);
     }
     if (isRestUnread) {
       if (isSent) void list.refresh();
-      return;
+      return true;
     }
     const current = list.find(chatId)?.unreadCount ?? 0;
     // Something new came while the receipt was on its way: only the service knows how much.
     if (current > unread) void list.refresh();
     // Also without a badge: a list that was asked for before the receipt may still bring one.
     else list.setRead(chatId);
+    return true;
   }
 
   /** What was read without a connection, in chats that the user has left since. */

@@ -130,7 +130,7 @@ test('a refused microphone shows its reason', async () => {
   await recorder.start();
   expect(recorder.state.getState()).toMatchObject({
     phase: 'idle',
-    error: 'Доступ к микрофону запрещён. Разрешите его в настройках системы и попробуйте снова.',
+    error: expect.stringContaining('для этого сайта'),
   });
 });
 

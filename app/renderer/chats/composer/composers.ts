@@ -104,6 +104,12 @@ export class Composers {
     return !!state && (state.sending || state.voiceNotes.length > 0);
   }
 
+  /** Whether files, voice notes or edits are on their way in any chat. What has failed waits for the user. */
+  get isSendingAnything(): boolean {
+    const states = [...this.composers.values()].map(({ state }) => state.getState());
+    return states.some(({ sending, voiceNotes }) => sending || voiceNotes.some((note) => note.sending));
+  }
+
   messageDeleted(chatId: string, messageId: string): void {
     this.composers.get(chatId)?.messageDeleted(messageId);
   }

@@ -289,6 +289,12 @@ export abstract class DraftStore {
     return waiter.version;
   }
 
+  /** The user waits for it, as for a message: in a busy chat, the moment for work behind the scenes never comes. */
+  async writeUnsaved(): Promise<void> {
+    const unsaved = [...this.entries].filter(([, { dirty, conflict }]) => dirty && !conflict);
+    await Promise.allSettled(unsaved.map(([chatId, { mutationId }]) => this.prepareSend(chatId, mutationId)));
+  }
+
   /** The version was sent, or is stored in the outbox: deletes the draft, unless it has changed since. */
   async releaseToOutbox(chatId: string, mutationId: string, version?: DraftVersion): Promise<void> {
     if (this.isClosed(chatId)) return;

@@ -1,6 +1,7 @@
 import { ApiError } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Message } from '../../content/message';
+import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { PlayedService } from './testing/played-service';
 import { noMessages, OTHER, PLAIN, PlayedDisk, PlayedWindow, SAFE } from './testing/played-window';
@@ -327,6 +328,19 @@ test('the last words before a sign-out come back, however busy the store was', a
   const next = await open({ disk: phone.disk });
   await pause();
   expect(next.text(SAFE)).toBe('ключи у соседа');
+});
+
+test('the last words are at the service before a sign-out, whatever goes on in the open chat', async () => {
+  const window = await open();
+  const endActivity = beginCryptoActivity(service.userId);
+  window.write(SAFE, 'молоко, хлеб');
+  await pause();
+  const isWritten = vi.fn();
+  void window.writing.drafts.write().then(isWritten);
+  await pause(1_000);
+  expect(isWritten).toHaveBeenCalled();
+  expect(service.draft(SAFE).value?.text).toBe('молоко, хлеб');
+  endActivity();
 });
 
 test('a chat that becomes protected keeps no plain draft', async () => {

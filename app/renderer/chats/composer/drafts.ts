@@ -169,7 +169,7 @@ export class Drafts implements AccountPart {
 
   /** Brings what was written last to the service. */
   async write(): Promise<void> {
-    await Promise.allSettled([this.legacyStore, this.secureStore].map((store) => store.reconnect([], false)));
+    await Promise.allSettled([this.legacyStore, this.secureStore].map((store) => store.writeUnsaved()));
   }
 
   /** One run at a time, since each may take long. */

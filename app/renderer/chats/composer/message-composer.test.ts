@@ -1,5 +1,9 @@
 import { ApiError, type ChatsClient } from '@nadri/api-client';
-import { ChatWaitingError, enrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import {
+  ChatWaitingError,
+  DirectEnrollmentPending,
+  enrollmentKeyWaiting,
+} from '@nadri/shared/e2ee/enrollment-error';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Message } from '../../content/message';
 import { finishBeforeClosing } from '../../core/closing';
@@ -755,12 +759,87 @@ test('whoever signs out waits for their texts, but not for those that wait for o
   await window.say(SAFE, 'ау');
   await window.say(PLAIN, 'пока');
   const allSent = vi.fn();
-  void window.writing.allTextsSent().then(allSent);
+  void window.writing.everythingSent().then(allSent);
   await pause();
   expect(allSent).not.toHaveBeenCalled();
   service.isReachable = true;
   await pause(40_000);
   expect(allSent).toHaveBeenCalled();
+});
+
+test('whoever signs out waits for a correction and a voice note, but not for one that has failed', async () => {
+  const { calls, call } = held<void>();
+  const notes = held<string>();
+  const window = await open({
+    protectedChats: {
+      action: call as ProtectedChats['action'],
+      sendAttachments: notes.call as ProtectedChats['sendAttachments'],
+    },
+  });
+  window.composer(SAFE).startEdit(own);
+  window.write(SAFE, 'опечатка');
+  void window.composer(SAFE).submit();
+  window.composer(SAFE).sendVoiceNote({ file: picture('голос'), duration: 1, waveform: [1] });
+  await pause();
+  const allSent = vi.fn();
+  void window.writing.everythingSent().then(allSent);
+  calls[0]!.resolve();
+  await pause();
+  expect(allSent).not.toHaveBeenCalled();
+  notes.calls[0]!.reject(new ApiError('x', 500));
+  await pause();
+  expect(allSent).toHaveBeenCalled();
+});
+
+test('whoever signs out does not wait for further words to somebody who has no device yet', async () => {
+  const person = { userId: '44444444-4444-4444-8444-444444444444', displayName: 'Борис' };
+  const waiting = new ChatWaitingError(enrollmentKeyWaiting);
+  const refuse = async () => {
+    throw waiting;
+  };
+  const window = await open({
+    protectedChats: {
+      beginDirect: async () => {
+        throw new DirectEnrollmentPending(SAFE, waiting);
+      },
+      resumeEnrollment: refuse,
+      send: refuse,
+    },
+  });
+  const composer = window.writing.composers.composer({ person });
+  for (const text of ['привет', 'как дела?']) {
+    composer.change({ text });
+    await composer.submit();
+    await pause();
+  }
+  const allSent = vi.fn();
+  void window.writing.everythingSent().then(allSent);
+  await pause(15_000);
+  expect(allSent).toHaveBeenCalled();
+});
+
+test('whoever signs out does not wait for the next try, but for what another tab still sends', async () => {
+  const locks = playLocks();
+  const { calls, call } = held<string>();
+  const window = await open({ locks });
+  service.isReachable = false;
+  await window.say(PLAIN, 'пока');
+  await pause(40_000);
+  service.isReachable = true;
+  const allSent = vi.fn();
+  void window.writing.everythingSent().then(allSent);
+  await pause();
+  expect(allSent).toHaveBeenCalledTimes(1);
+
+  const other = await open({ locks, disk: window.disk, protectedChats: { send: call as never } });
+  await other.say(SAFE, 'и спасибо');
+  await pause(1_000);
+  void window.writing.everythingSent().then(allSent);
+  await pause();
+  expect(allSent).toHaveBeenCalledTimes(1);
+  calls[0]!.resolve('');
+  await pause();
+  expect(allSent).toHaveBeenCalledTimes(2);
 });
 
 test.each([PLAIN, SAFE])(

@@ -115,7 +115,8 @@ const ADMISSION_LOOK_MS = 2_000;
 export const chatKey = ({ chatId, route }: OutboxItem): string => (chatId ? `chat:${chatId}` : route);
 
 /** A first message gets its chat while it is sent; one written meanwhile knows only the person. */
-const chatKeys = ({ chatId, route }: OutboxItem): string[] => (chatId ? [`chat:${chatId}`, route] : [route]);
+export const chatKeys = ({ chatId, route }: OutboxItem): string[] =>
+  chatId ? [`chat:${chatId}`, route] : [route];
 
 const byOrder = (first: QueuedItem, second: QueuedItem): number =>
   Number(second.durable) - Number(first.durable) || (first.order ?? 0) - (second.order ?? 0);

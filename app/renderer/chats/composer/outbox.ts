@@ -140,6 +140,11 @@ export class Outbox implements AccountPart {
     return this.queue.enqueue(item);
   }
 
+  /** Tries at once what would be tried again in a while, also what other tabs have stored. */
+  hurry(): Promise<void> {
+    return this.queue.online();
+  }
+
   retry(id: string): Promise<void> {
     return this.queue.retry(id);
   }

@@ -8,7 +8,7 @@ import { Drafts, type DraftsServices } from './drafts';
 import { FilesUnderWay, type FilesUnderWayServices } from './files-under-way';
 import type { ComposerServices } from './message-composer';
 import { Outbox, type OutboxServices } from './outbox';
-import { chatKey, isLeftBehind, type SeenMessage } from './outbox-delivery-queue';
+import { chatKey, chatKeys, isLeftBehind, type SeenMessage } from './outbox-delivery-queue';
 import { TypingNotifier } from './typing-notifier';
 
 export interface WritingServices
@@ -90,18 +90,21 @@ export class Writing implements AccountPart {
     });
   }
 
-  /** Like `allSent`, for the texts in all chats. What waits for others may do so for ever. */
-  allTextsSent(): Promise<void> {
+  /** Like `allSent`, for all chats. What waits for others may do so for ever. */
+  async everythingSent(): Promise<void> {
+    const { outbox, composers } = this;
+    await outbox.hurry().catch(() => {});
     return new Promise((resolve) => {
-      const look = ({ items } = this.outbox.state.getState()) => {
+      const look = () => {
+        const { items } = outbox.state.getState();
         const unsent = items.filter((item) => item.state !== 'accepted' && !isLeftBehind(item));
         // They hold back the rest of their chat.
-        const stuck = new Set(unsent.filter(isStuck).map(chatKey));
-        if (unsent.some((item) => !stuck.has(chatKey(item)))) return;
-        stop();
+        const stuck = new Set(unsent.filter(isStuck).flatMap(chatKeys));
+        if (composers.isSendingAnything || unsent.some((item) => !stuck.has(chatKey(item)))) return;
+        for (const stop of stops) stop();
         resolve();
       };
-      const stop = this.outbox.state.subscribe(look);
+      const stops = [outbox, composers].map(({ state }) => state.subscribe(look));
       look();
     });
   }

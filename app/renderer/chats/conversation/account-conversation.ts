@@ -118,8 +118,11 @@ export class AccountConversation extends ShownConversation implements Conversati
     if (hasBadge() && !this.state.getState().isCaughtUp) this.wasUnread = true;
     const isRestUnknown = completeSince > 0 && (this.wasUnread || hasBadge());
     // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
-    if (incoming) await markRead(chatId, incoming.serverId ?? incoming.id, !!incoming.call, !!withheldSince);
-    if (!isRestUnknown) return;
+    const isReceived =
+      !incoming ||
+      (await markRead(chatId, incoming.serverId ?? incoming.id, !!incoming.call, !!withheldSince));
+    // A lost receipt explains the badge.
+    if (!isRestUnknown || !isReceived) return;
     await (list.find(chatId) ? list.refresh() : channels.refresh(chatId));
     // A missed call counts as unread, too, and comes later than the messages.
     const areCallsKnown = await this.readCalls();

@@ -58,9 +58,9 @@ export interface ConversationServices {
   readonly unsent: UnsentMessages;
   /**
    * Lets the others know what the user has seen last; with `isAll`, that everything in the chat is read. With `isRestUnread`
-   * the chat keeps its badge.
+   * the chat keeps its badge. Returns whether the service has it.
    */
-  markRead(chatId: string, id: string, isAll: boolean, isRestUnread?: boolean): Promise<void>;
+  markRead(chatId: string, id: string, isAll: boolean, isRestUnread?: boolean): Promise<boolean>;
   /** Whether events of the service arrive without a break. */
   isConnected(): boolean;
   /** Asks the service for the chat's events, which it may send only to those who have asked. */

@@ -564,6 +564,7 @@ test('whoever opens a chat learns of new messages that this device can never ope
   vi.mocked(service.services.markRead).mockImplementation(async (chatId, _id, isAll) => {
     if (isAll) service.chats = [{ ...chat, unreadCount: 0 }];
     service.list.setRead(chatId);
+    return true;
   });
   conversation.state.subscribe(() => void conversation.markRead());
   const read = service.chatsApi.getChats.getMockImplementation()!;

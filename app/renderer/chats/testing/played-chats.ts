@@ -165,7 +165,7 @@ export class PlayedService {
       retry: vi.fn(),
       discard: vi.fn(),
     },
-    markRead: vi.fn(async () => {}),
+    markRead: vi.fn(async () => true),
     isConnected: () => this.connected,
     joinChat: vi.fn(async () => ({ ok: true })),
     isOnline: () => true,

@@ -3,6 +3,7 @@ import { ApiError } from '@nadri/api-client';
 import { clearAttachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
 import { readSessionClaims } from '../../core/access-token';
 import type { AccountServices } from '../../core/account-services';
+import { beforeClosing } from '../../core/closing';
 import { isPageOnline } from '../../core/page-environment';
 import type { SessionRefresher } from '../../core/session-refresh';
 import { within } from '../../core/time-limit';
@@ -89,7 +90,6 @@ export class SessionController {
   /** Token with which the realtime connection was started; null while the workspace does not run. */
   private connectedAccessToken: string | null = null;
   private restored = false;
-  private wasToldOfUnsent = false;
   /** On the monotonic clock. */
   private userCheckedAt = Number.NEGATIVE_INFINITY;
   /** Nobody is signed in. A session stored from now on is the sign-in screen's, which needs it to get the history. */
@@ -223,7 +223,8 @@ export class SessionController {
     const { openSavedAccount, createAccountServices } = this.services;
     if (!openSavedAccount || this.view.authState !== 'restoring') return;
     const { epoch } = this;
-    const saved = await openSavedAccount();
+    const hasLeft = this.services.offline?.isLeaving();
+    const saved = hasLeft ? { message: null } : await openSavedAccount();
     if (epoch !== this.epoch || this.view.authState !== 'restoring') return;
     if ('user' in saved) {
       const { user } = saved;
@@ -252,6 +253,11 @@ export class SessionController {
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
     const account = this.authorize(accessToken);
+    if (this.services.offline?.isLeaving()) {
+      // The tab was closed before its user was signed out.
+      await this.logout();
+      return;
+    }
     let user: User | null;
     try {
       user = await account.authApi.me();
@@ -442,32 +448,41 @@ export class SessionController {
   /** Whoever signs out may never open this device again. False when the user should know that something is not safe yet. */
   private async finishAccount(): Promise<boolean> {
     const { finishAccount } = this.services;
-    if (!finishAccount || this.wasToldOfUnsent || !isPageOnline()) return true;
-    this.wasToldOfUnsent = await within(LAST_WORDS_MS, finishAccount()).then(
-      () => false,
+    if (!finishAccount || !isPageOnline()) return true;
+    // Who closes the application meanwhile doesn't expect to be signed in at its next start.
+    const stopWatching = beforeClosing(async () => this.services.removeToken());
+    const isFinished = await within(LAST_WORDS_MS, finishAccount()).then(
       () => true,
+      () => false,
     );
-    return !this.wasToldOfUnsent;
+    stopWatching();
+    return isFinished;
+  }
+
+  private stay(connectionNotice: string): false {
+    this.services.offline?.setLeaving(false);
+    this.set({ signingOut: false, connectionNotice });
+    return false;
   }
 
   /** The account stays signed in here until the service has confirmed the sign-out. Returns whether it is signed out. */
   logout = async (allSessions = false): Promise<boolean> => {
-    const { account } = this.view;
+    const { account, connectionNotice } = this.view;
     const { epoch } = this;
     this.set({ signingOut: true, connectionNotice: null });
+    // First, since the rest may take a while: nobody hears on who has left, and a closed tab signs out at the next start.
+    this.services.realtime.announceClosing();
+    this.services.offline?.setLeaving(true);
     // Whoever ends all sessions may have somebody else in one of them.
-    if (!allSessions && !(await this.finishAccount())) {
-      this.set({ signingOut: false, connectionNotice: UNSENT });
-      return false;
-    }
+    const isSafe = allSessions || connectionNotice === UNSENT || (await this.finishAccount());
+    // The session has ended meanwhile, and somebody else may have signed in.
+    if (epoch !== this.epoch) return true;
+    if (!isSafe) return this.stay(UNSENT);
     try {
       if (account) await this.services.webPush?.unbind(account.webPushApi);
     } catch (error) {
-      this.set({ signingOut: false, connectionNotice: userErrorMessage(error) });
-      return false;
+      return this.stay(userErrorMessage(error));
     }
-    this.services.realtime.announceClosing();
-    this.services.offline?.setLeaving(true);
     try {
       await (allSessions ? account?.authApi.logoutAll() : account?.authApi.logoutSession());
     } catch (error) {
@@ -491,7 +506,6 @@ export class SessionController {
     this.epoch += 1;
     this.services.refresher.cancel();
     this.services.removeToken();
-    this.wasToldOfUnsent = false;
     this.dropAccount();
     this.close(null);
     return true;

@@ -2,6 +2,7 @@ import { ApiError, type OwnProfile, type User } from '@nadri/api-client';
 import { attachmentRegistry } from '@nadri/shared/e2ee/attachment-registry';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { AccountServices } from '../../core/account-services';
+import { finishBeforeClosing } from '../../core/closing';
 import type { Account } from '../open-account';
 import { SignedInAccount } from '../signed-in-account';
 import { RESTORE_RETRY_MS, SessionController, type SessionDependencies } from './session-controller';
@@ -375,6 +376,7 @@ it.each([
   );
   const leaving = session.logout();
   expect(session.getSnapshot().signingOut).toBe(true);
+  await vi.waitFor(() => expect(authApi.logoutSession).toHaveBeenCalled());
   session.handleSessionExpired();
   await session.handleAuthSuccess(tokenOf('boris'));
   answer();
@@ -465,15 +467,22 @@ it.each([
 
 it('signs out once what was written is safe, or when asked again', async () => {
   vi.useFakeTimers();
-  const { authApi, services } = controller(stored);
+  const { authApi, realtime, services } = controller(stored);
   let finish = () => {};
-  const finishAccount = () => new Promise<void>((resolve) => (finish = resolve));
+  const finishAccount = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)));
   const session = new SessionController({ ...services, finishAccount });
   await session.handleAuthSuccess(tokenOf('anna'));
 
+  void session.logout();
+  // Nobody hears on who has left.
+  expect(realtime.announceClosing).toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(15_000);
+  // The user has stayed, and written more since.
+  session.clearConnectionNotice();
   const refused = session.logout();
   await vi.advanceTimersByTimeAsync(15_000);
   expect(await refused).toBe(false);
+  expect(finishAccount).toHaveBeenCalledTimes(2);
   expect(session.getSnapshot().connectionNotice).toContain('ещё не отправлены');
   expect(authApi.logoutSession).not.toHaveBeenCalled();
   expect(await session.logout()).toBe(true);
@@ -488,4 +497,51 @@ it('signs out once what was written is safe, or when asked again', async () => {
   finish();
   expect(await leaving).toBe(true);
   expect(authApi.logoutSession).toHaveBeenCalledTimes(2);
+});
+
+it('tells the next user nothing of what the one before could not send', async () => {
+  const { realtime, services } = controller(stored);
+  const session = new SessionController({ ...services, finishAccount: () => new Promise(() => {}) });
+  await session.handleAuthSuccess(tokenOf('anna'));
+  const leaving = session.logout();
+  await session.logout(true);
+  await session.handleAuthSuccess(tokenOf('boris'));
+  realtime.announceClosing.mockClear();
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await leaving).toBe(true);
+  expect(session.getSnapshot().connectionNotice).toBeNull();
+  expect(realtime.announceClosing).not.toHaveBeenCalled();
+});
+
+it('keeps no session of whoever closes the application while signing out', async () => {
+  const { services } = controller(stored);
+  const session = new SessionController({ ...services, finishAccount: () => new Promise(() => {}) });
+  await session.handleAuthSuccess(tokenOf('anna'));
+  void session.logout();
+  await finishBeforeClosing();
+  expect(services.getSession()).toBeNull();
+});
+
+it('signs out at the next start whoever has closed the tab before that was done', async () => {
+  let isLeaving = false;
+  const setLeaving = (is: boolean) => {
+    isLeaving = is;
+  };
+  const { authApi, refresher, services } = controller(stored);
+  const offline = { ...offlineSession(), setLeaving, isLeaving: () => isLeaving };
+  const closed = new SessionController({ ...services, offline, finishAccount: () => new Promise(() => {}) });
+  await closed.handleAuthSuccess(tokenOf('anna'));
+  void closed.logout();
+  vi.clearAllTimers();
+
+  const openSavedAccount = async () => ({ user: anna as User });
+  const session = new SessionController({ ...services, offline, openSavedAccount });
+  refresher.refresh.mockResolvedValueOnce('transient-failure');
+  const stop = session.startRestore();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(session.getSnapshot()).toMatchObject({ authState: 'unauthenticated', currentUser: null });
+  await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
+  expect(session.getSnapshot().authState).toBe('unauthenticated');
+  expect(authApi.logoutSession).toHaveBeenCalledOnce();
+  stop();
 });
