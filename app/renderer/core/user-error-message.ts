@@ -71,6 +71,19 @@ const SHOWN_AS_THEY_ARE = new Set([
   protectedTargetText,
 ]);
 
+/** They promise that what was written is kept. */
+const KEEPING_TEXTS = new Set([
+  enrollmentKeyWaiting,
+  existingChatKeyWaiting,
+  existingChatPeerWaiting,
+  recipientAdmissionWaiting,
+  groupRekeyWaiting,
+]);
+
+/** For what has to be done again later, as nothing of it is kept. */
+export const withoutPromise = (error: unknown): unknown =>
+  error instanceof Error && KEEPING_TEXTS.has(error.message) ? new UserError(chatNotReadyText) : error;
+
 const CLAIMED_BY_OTHER_DEVICE =
   /^Crypto API POST \/crypto\/chats\/[0-9a-f-]{36}\/enrollment\/claim 409: Another trusted device is preparing this chat$/;
 

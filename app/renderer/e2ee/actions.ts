@@ -139,9 +139,10 @@ export class Actions {
     const items: AttachmentItem[] = [];
     for (const envelope of source.attachments ?? []) items.push(await this.download(sourceChatId, envelope));
     const details = { contentFormat, messageId: copyId, messageData };
-    if (!items.length) return this.log.sending.send(targetChatId, textSource, details);
     try {
-      return await this.attachments.sendAttachments(targetChatId, textSource, items, details);
+      return items.length
+        ? await this.attachments.sendAttachments(targetChatId, textSource, items, details)
+        : await this.log.sending.send(targetChatId, textSource, details);
     } catch (error) {
       // The chat may wait for days, and its user reads that nothing was forwarded.
       if (isGroupMaterialPending(error)) await this.cancelPending(targetChatId, copyId).catch(() => {});

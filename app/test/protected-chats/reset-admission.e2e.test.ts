@@ -464,6 +464,7 @@ test('what is written right after comparing codes reaches their owner, though th
 test('what a lost connection has held up waits, too, when its only reader has new keys meanwhile', async () => {
   const [dina, vera] = await world.registerAll('Дина', 'Вера');
   const chatId = await world.createGroup([dina, vera]);
+  const earlierId = await dina.transport.send(chatId, 'привет');
   const messageId = crypto.randomUUID();
   const send = () => dina.transport.send(chatId, 'код от двери 4711', { messageId });
   dina.watch = (step) => {
@@ -476,9 +477,29 @@ test('what a lost connection has held up waits, too, when its only reader has ne
   const renewed = await resetAccount(world, vera);
   await maintain(dina);
   await expect(send()).rejects.toThrow(newCodeWaiting);
+  await expect(dina.transport.action(chatId, 'delete', earlierId)).rejects.toThrow(newCodeWaiting);
   await compareCodes(dina, chatId, vera);
   await send();
   expect(await renewed.read(chatId)).toEqual(['код от двери 4711']);
+});
+
+test('a deletion that a lost connection has held up waits for nobody with new keys', async () => {
+  const [dina, vera] = await world.registerAll('Дина', 'Вера');
+  const chatId = await world.createGroup([dina, vera]);
+  const sibling = await world.addDevice(dina);
+  const messageId = await dina.transport.send(chatId, 'код от двери 4711');
+  expect(await sibling.read(chatId)).toEqual(['код от двери 4711']);
+  dina.watch = (step) => {
+    dina.isOnline = !/^POST .*events$/.test(step);
+    return 'go on';
+  };
+  await expect(dina.transport.action(chatId, 'delete', messageId)).rejects.toThrow('Не удалось связаться');
+  dina.watch = () => 'go on';
+  dina.isOnline = true;
+  await resetAccount(world, vera);
+  await maintain(dina);
+  await dina.transport.sync(chatId);
+  expect(await sibling.transport.history(chatId)).toMatchObject([{ deletedAt: expect.anything() }]);
 });
 
 test('a service that refuses the word of a member is asked again after a while, but not with each message', async () => {

@@ -1,5 +1,5 @@
 import { TestClient } from '@nadri/local-service/testing/client';
-import { enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { enrollmentParticipantWaiting, groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { begin, maintain, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
@@ -98,4 +98,19 @@ test('files that could not be forwarded to a chat without readers do not turn up
   expect(await nina.read(targetId)).toEqual([]);
   await forward();
   expect(await nina.read(targetId)).toEqual(['смета']);
+});
+
+test('a text that could not be forwarded to a busy chat does not turn up there later', async () => {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  const [sourceId, targetId] = [
+    await world.createGroup([anna, boris]),
+    await world.createGroup([anna, boris]),
+  ];
+  const messageId = await anna.transport.send(sourceId, 'тайна');
+  const faults = world.service.faults!;
+  faults.add({ method: 'POST', path: `${targetId}/events$`, status: 409, times: 1_000 });
+  await expect(anna.transport.forward(sourceId, messageId, targetId, {})).rejects.toThrow(groupRekeyWaiting);
+  faults.clear();
+  await maintain(anna);
+  expect(await boris.read(targetId)).toEqual([]);
 });

@@ -4,7 +4,12 @@ import { isMissedIncomingCall } from '@nadri/shared/calls/call-record';
 import { reactionSpelling, recentReactions } from '../../content/emoji/recent-emojis';
 import type { Message } from '../../content/message';
 import { pinnedMessage, readPlainMessage } from '../../content/plain-messages';
-import { alreadySentText, historyGoneText, protectedTargetText } from '../../core/user-error-message';
+import {
+  alreadySentText,
+  historyGoneText,
+  protectedTargetText,
+  withoutPromise,
+} from '../../core/user-error-message';
 import type { MessageActionKind } from '../../e2ee/actions';
 import { isCryptoNetworkError, isOnItsWay } from '../../e2ee/transport-errors';
 import type { Conversation } from './conversation';
@@ -305,6 +310,8 @@ export class AccountConversation extends ShownConversation implements Conversati
           selectedMessageIds: selectedMessageIds.filter((one) => one !== message.id && one !== id),
         }));
       }
+    } catch (error) {
+      throw withoutPromise(error);
     } finally {
       refreshChat(targetChatId);
       void list.refresh();

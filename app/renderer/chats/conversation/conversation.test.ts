@@ -1,6 +1,8 @@
 import { RequestTimeoutError } from '@nadri/api-client';
+import { ChatWaitingError, enrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { readPlainMessage } from '../../content/plain-messages';
+import { chatNotReadyText } from '../../core/user-error-message';
 import { cryptoNetworkError } from '../../e2ee/transport-errors';
 import { listed, minutes, PlayedService, record, row, timeOf, userId } from '../testing/played-chats';
 import { AccountConversation } from './account-conversation';
@@ -489,6 +491,15 @@ test('a repeated forward sends only what has not gone out, under the same id', a
   expect(calls.map(([, id]) => id)).toEqual(['m1', 'm2', 'm2', 'm3']);
   expect(calls[1]?.[3]).toBe(calls[2]?.[3]);
   expect(new Set(calls.map(([, , , clientId]) => clientId)).size).toBe(3);
+});
+
+test('nobody reads that a forwarded message is kept', async () => {
+  const service = new PlayedService(listed('chat', 'e2ee_required'), listed('target', 'e2ee_required'));
+  service.history = [row(1)];
+  const conversation = await service.open('chat');
+  await conversation.load();
+  service.protectedChats.forward.mockRejectedValue(new ChatWaitingError(enrollmentKeyWaiting));
+  await expect(conversation.forward(['m1'], 'target', () => 'Борис')).rejects.toThrow(chatNotReadyText);
 });
 
 test('a deleted message leaves the selection, and its quotes show nothing of it', async () => {

@@ -318,7 +318,7 @@ export class Receiving {
     }
     const { ready } = await this.policy.membershipDifference(chatId);
     if (!ready || (await this.policy.strangers(chatId))) return null;
-    if (await this.policy.missingReaders(chatId)) return null;
+    if (!overtaken.isAction && (await this.policy.missingReaders(chatId))) return null;
     const { rotationRequired } = await this.groups.localCheckpoint(chatId);
     return !rotationRequired || (await this.renewOwnKeys(chatId)) ? overtaken : null;
   }

@@ -90,10 +90,8 @@ export class Sending {
     } else {
       await withCryptoTiming('send.sync', ids, () => this.receiving.sync(chatId));
       await this.regroupForOvertaken(chatId);
-      if (givenId && (await this.delivery.isOvertaken(chatId, givenId))) {
-        await this.policy.assertReaders(chatId);
+      if (givenId && (await this.delivery.isOvertaken(chatId, givenId)))
         throw new ChatWaitingError(groupRekeyWaiting);
-      }
     }
     const isRegrouped = await withCryptoTiming('send.membership', ids, () =>
       this.membership.reconcileMembership(chatId),
@@ -142,6 +140,8 @@ export class Sending {
       if (isStuck(error)) await this.delivery.takeBackOvertaken(chatId, overtaken.messageId);
       throw error;
     }
+    // Nothing else of the chat goes out before it.
+    if (await this.delivery.overtakenSend(chatId)) await this.policy.assertReaders(chatId);
   }
 
   /** Whether the group needs no catching up but for messages, by what this operation has read already. */

@@ -111,7 +111,8 @@ export const pendingSendOperations = {
       : record.deferredSend;
     if (!deferredSend) return { result: { deferred: null } };
     const { chatId, messageId, payload, mayHaveArrived } = deferredSend;
-    const deferred = { chatId, messageId, clientEventId: payload.clientEventId, mayHaveArrived };
+    const { clientEventId, kind } = payload;
+    const deferred = { chatId, messageId, clientEventId, mayHaveArrived, isAction: kind !== 'message' };
     return { result: { deferred } };
   },
 

@@ -80,6 +80,8 @@ export interface HeldSend {
   clientEventId: string;
   /** The service may have taken the event, so that it must be asked before the message is sent as another one. */
   mayHaveArrived?: true;
+  /** It only changes another message. */
+  isAction?: boolean;
 }
 
 /** An encrypted message that waits to be accepted by the service. */
