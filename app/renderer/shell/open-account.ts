@@ -365,7 +365,7 @@ export function openAccount(
       };
     },
     async finish() {
-      await chats.everythingSent();
+      await Promise.all([chats.everythingSent(), attachments.uploads.allSent()]);
       await chats.writeDrafts();
       // A long history takes minutes, and has been kept before.
       await within(LAST_BACKUP_MS, security.createTransport().flush()).catch(() => {});

@@ -57,8 +57,16 @@ it('signs in, is still signed in and the same device after a restart, and forget
   expect(await otherTab.getByText('Сессия истекла').count()).toBe(0);
   await request.fulfill({ response });
   await page.getByLabel('Электронная почта').waitFor();
-  await page.reload();
-  await page.getByLabel('Электронная почта').waitFor();
+
+  await logIn(page, anna.email, PASSWORD);
+  await accountLine(page, anna).waitFor();
+  // The last words are held up, and the tab is closed meanwhile.
+  await page.route('**/crypto/**', () => {});
+  await signOut(page);
+  await page.close();
+  await otherTab.reload();
+  await otherTab.getByLabel('Электронная почта').waitFor();
+  expect(await accountLine(otherTab, anna).count()).toBe(0);
 });
 
 it('belongs to the account that signed in last, whatever another tab still waits for', async () => {

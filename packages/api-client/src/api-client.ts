@@ -35,8 +35,8 @@ export class ApiClient {
     );
   }
 
-  post<T = unknown>(path: string, body?: unknown): Promise<T> {
-    return this.write('POST', path, body);
+  post<T = unknown>(path: string, body?: unknown, keepalive = false): Promise<T> {
+    return this.write('POST', path, body, keepalive);
   }
 
   put<T = unknown>(path: string, body?: unknown): Promise<T> {
@@ -65,11 +65,10 @@ export class ApiClient {
     this.legacyHistoryPurged = purged;
   }
 
-  private write<T>(method: string, path: string, body: unknown): Promise<T> {
+  private write<T>(method: string, path: string, body: unknown, keepalive = false): Promise<T> {
     const text = body === undefined ? undefined : JSON.stringify(body);
-    return this.request(path, () =>
-      sendRequest(this, { method, path, headers: JSON_CONTENT_TYPE, body: text, credentials: 'include' }),
-    );
+    const request = { method, path, headers: JSON_CONTENT_TYPE, body: text, keepalive } as const;
+    return this.request(path, () => sendRequest(this, { ...request, credentials: 'include' }));
   }
 
   private async request<T>(path: string, send: () => Promise<Response>): Promise<T> {

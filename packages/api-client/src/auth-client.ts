@@ -53,7 +53,7 @@ export class AuthClient extends ApiClient {
   }
 
   logoutSession(): Promise<unknown> {
-    return this.post('/auth/logout-session');
+    return this.post('/auth/logout-session', undefined, true);
   }
 
   logoutAll(): Promise<unknown> {

@@ -30,6 +30,8 @@ export interface SingleRequest {
   /** How long there may be no sign of the service, where that isn't the usual time. */
   limitMs?: number;
   credentials?: 'include';
+  /** Goes out even if the page closes. */
+  keepalive?: boolean;
   cache?: 'no-store';
 }
 

@@ -57,6 +57,20 @@ function world() {
   return { queue, enqueue, finish, uploads, sends, progress, chatsApi, completed, statuses };
 }
 
+test('whoever signs out waits for what is on its way, but not for what has failed', async () => {
+  const { queue, enqueue, finish, uploads, sends } = world();
+  enqueue(['ticket']);
+  enqueue(['map']);
+  const allSent = vi.fn();
+  void queue.allSent().then(allSent);
+  await finish('ticket');
+  uploads.get('map')!.reject(new ApiError('x', 500));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(allSent).not.toHaveBeenCalled();
+  sends[0]!.resolve();
+  await vi.waitFor(() => expect(allSent).toHaveBeenCalled());
+});
+
 test('a failed file holds the message back until it is removed; the others keep their order', async () => {
   const { queue, enqueue, finish, uploads, sends, chatsApi, statuses, completed } = world();
   const id = enqueue(['a', 'b', 'c', 'd']);

@@ -159,6 +159,19 @@ export class AttachmentUploadQueue {
     return () => this.listeners.delete(listener);
   }
 
+  /** Resolves once nothing is on its way. What has failed waits for the user. */
+  allSent(): Promise<void> {
+    return new Promise((resolve) => {
+      const look = () => {
+        if (this.state.getState().jobs.some(({ status }) => status === 'uploading')) return;
+        stop();
+        resolve();
+      };
+      const stop = this.state.subscribe(look);
+      look();
+    });
+  }
+
   cancel(jobId: string): void {
     const job = this.jobs.get(jobId);
     if (!job || job.isSending) return;

@@ -818,6 +818,23 @@ test('whoever signs out does not wait for further words to somebody who has no d
   expect(allSent).toHaveBeenCalled();
 });
 
+test('whoever signs out waits for what had to wait for others, and can go out now', async () => {
+  const { calls, call } = held<string>();
+  const send = vi.fn(call as ProtectedChats['send']);
+  send.mockRejectedValueOnce(new ChatWaitingError(enrollmentKeyWaiting));
+  const window = await open({ protectedChats: { send } });
+  await window.say(SAFE, 'ключ под ковриком');
+  await pause();
+  expect(calls).toHaveLength(1);
+  const allSent = vi.fn();
+  void window.writing.everythingSent().then(allSent);
+  await pause();
+  expect(allSent).not.toHaveBeenCalled();
+  calls[0]!.resolve('');
+  await pause();
+  expect(allSent).toHaveBeenCalled();
+});
+
 test('whoever signs out does not wait for the next try, but for what another tab still sends', async () => {
   const locks = playLocks();
   const { calls, call } = held<string>();

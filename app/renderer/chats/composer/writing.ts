@@ -25,7 +25,8 @@ export interface WritingServices
 const PASSING = /^SEND_(?:NETWORK|AUTH|UNKNOWN|HTTP)/;
 
 const isStuck = ({ state, retryable, failureCode }: OutboxItem): boolean =>
-  (state === 'error' && !retryable) || (!!failureCode && !PASSING.test(failureCode));
+  // One that is tried again still has the code of its last failure.
+  state === 'error' && (!retryable || (!!failureCode && !PASSING.test(failureCode)));
 
 /** The account's composers, drafts and outbox. */
 export class Writing implements AccountPart {

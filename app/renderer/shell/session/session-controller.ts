@@ -223,8 +223,7 @@ export class SessionController {
     const { openSavedAccount, createAccountServices } = this.services;
     if (!openSavedAccount || this.view.authState !== 'restoring') return;
     const { epoch } = this;
-    const hasLeft = this.services.offline?.isLeaving();
-    const saved = hasLeft ? { message: null } : await openSavedAccount();
+    const saved = await openSavedAccount();
     if (epoch !== this.epoch || this.view.authState !== 'restoring') return;
     if ('user' in saved) {
       const { user } = saved;
@@ -253,11 +252,6 @@ export class SessionController {
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
     const account = this.authorize(accessToken);
-    if (this.services.offline?.isLeaving()) {
-      // The tab was closed before its user was signed out.
-      await this.logout();
-      return;
-    }
     let user: User | null;
     try {
       user = await account.authApi.me();
@@ -449,40 +443,58 @@ export class SessionController {
   private async finishAccount(): Promise<boolean> {
     const { finishAccount } = this.services;
     if (!finishAccount || !isPageOnline()) return true;
-    // Who closes the application meanwhile doesn't expect to be signed in at its next start.
-    const stopWatching = beforeClosing(async () => this.services.removeToken());
-    const isFinished = await within(LAST_WORDS_MS, finishAccount()).then(
+    return within(LAST_WORDS_MS, finishAccount()).then(
       () => true,
       () => false,
     );
-    stopWatching();
-    return isFinished;
-  }
-
-  private stay(connectionNotice: string): false {
-    this.services.offline?.setLeaving(false);
-    this.set({ signingOut: false, connectionNotice });
-    return false;
   }
 
   /** The account stays signed in here until the service has confirmed the sign-out. Returns whether it is signed out. */
   logout = async (allSessions = false): Promise<boolean> => {
+    const { account } = this.view;
+    const { epoch } = this;
+    // Whoever closes the page before that doesn't expect to be signed in at the next start.
+    const leaveAtOnce = async () => {
+      if (epoch !== this.epoch) return;
+      this.services.offline?.setLeaving(true);
+      const request = account?.authApi.logoutSession().catch(() => {});
+      this.services.removeToken();
+      await request;
+    };
+    const takeBack = beforeClosing(leaveAtOnce);
+    window.addEventListener('pagehide', leaveAtOnce);
+    try {
+      return await this.signOut(allSessions);
+    } finally {
+      takeBack();
+      window.removeEventListener('pagehide', leaveAtOnce);
+    }
+  };
+
+  private async signOut(allSessions: boolean): Promise<boolean> {
     const { account, connectionNotice } = this.view;
     const { epoch } = this;
     this.set({ signingOut: true, connectionNotice: null });
-    // First, since the rest may take a while: nobody hears on who has left, and a closed tab signs out at the next start.
+    // The rest may take a while, and nobody hears on who has left.
     this.services.realtime.announceClosing();
-    this.services.offline?.setLeaving(true);
     // Whoever ends all sessions may have somebody else in one of them.
     const isSafe = allSessions || connectionNotice === UNSENT || (await this.finishAccount());
-    // The session has ended meanwhile, and somebody else may have signed in.
-    if (epoch !== this.epoch) return true;
-    if (!isSafe) return this.stay(UNSENT);
+    if (epoch !== this.epoch) {
+      // The session has ended meanwhile. A user who has signed in since stays signed in.
+      if (!this.services.getSession()) this.leave();
+      return true;
+    }
+    if (!isSafe) {
+      this.set({ signingOut: false, connectionNotice: UNSENT });
+      return false;
+    }
     try {
       if (account) await this.services.webPush?.unbind(account.webPushApi);
     } catch (error) {
-      return this.stay(userErrorMessage(error));
+      this.set({ signingOut: false, connectionNotice: userErrorMessage(error) });
+      return false;
     }
+    this.services.offline?.setLeaving(true);
     try {
       await (allSessions ? account?.authApi.logoutAll() : account?.authApi.logoutSession());
     } catch (error) {
@@ -503,13 +515,17 @@ export class SessionController {
       this.set({ signingOut: false });
       return true;
     }
+    this.leave();
+    return true;
+  }
+
+  private leave(): void {
     this.epoch += 1;
     this.services.refresher.cancel();
     this.services.removeToken();
     this.dropAccount();
     this.close(null);
-    return true;
-  };
+  }
 
   /** Another token for the running session; in a browser another tab may have signed in someone else. */
   handleRefreshedToken = (accessToken: string): void => {

@@ -513,35 +513,40 @@ it('tells the next user nothing of what the one before could not send', async ()
   expect(realtime.announceClosing).not.toHaveBeenCalled();
 });
 
-it('keeps no session of whoever closes the application while signing out', async () => {
+it('leaves nothing of whoever signs out just as their session ends', async () => {
   const { services } = controller(stored);
-  const session = new SessionController({ ...services, finishAccount: () => new Promise(() => {}) });
+  const session: SessionController = new SessionController({
+    ...services,
+    finishAccount: async () => {
+      services.removeToken();
+      session.handleSessionExpired();
+    },
+  });
   await session.handleAuthSuccess(tokenOf('anna'));
-  void session.logout();
-  await finishBeforeClosing();
-  expect(services.getSession()).toBeNull();
+  expect(await session.logout()).toBe(true);
+  expect(session.getSnapshot()).toMatchObject({ account: null, sessionMessage: null, signingOut: false });
 });
 
-it('signs out at the next start whoever has closed the tab before that was done', async () => {
-  let isLeaving = false;
-  const setLeaving = (is: boolean) => {
-    isLeaving = is;
-  };
-  const { authApi, refresher, services } = controller(stored);
-  const offline = { ...offlineSession(), setLeaving, isLeaving: () => isLeaving };
-  const closed = new SessionController({ ...services, offline, finishAccount: () => new Promise(() => {}) });
-  await closed.handleAuthSuccess(tokenOf('anna'));
-  void closed.logout();
-  vi.clearAllTimers();
-
-  const openSavedAccount = async () => ({ user: anna as User });
-  const session = new SessionController({ ...services, offline, openSavedAccount });
-  refresher.refresh.mockResolvedValueOnce('transient-failure');
-  const stop = session.startRestore();
-  await vi.advanceTimersByTimeAsync(1_000);
-  expect(session.getSnapshot()).toMatchObject({ authState: 'unauthenticated', currentUser: null });
-  await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
-  expect(session.getSnapshot().authState).toBe('unauthenticated');
-  expect(authApi.logoutSession).toHaveBeenCalledOnce();
-  stop();
+it.each([
+  [
+    'quits the application while the last words go out',
+    finishBeforeClosing,
+    () => new Promise<void>(() => {}),
+  ],
+  ['quits the application while the service is asked', finishBeforeClosing, async () => {}],
+  [
+    'closes the tab',
+    async () => window.dispatchEvent(new Event('pagehide')),
+    () => new Promise<void>(() => {}),
+  ],
+])('signs out whoever %s', async (_, close, finishAccount) => {
+  const { authApi, services } = controller(stored);
+  const session = new SessionController({ ...services, finishAccount });
+  await session.handleAuthSuccess(tokenOf('anna'));
+  authApi.logoutSession.mockReturnValueOnce(new Promise(() => {}));
+  void session.logout();
+  await vi.advanceTimersByTimeAsync(0);
+  void close();
+  expect(authApi.logoutSession).toHaveBeenCalled();
+  expect(services.getSession()).toBeNull();
 });
