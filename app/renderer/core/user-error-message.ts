@@ -71,6 +71,8 @@ const SHOWN_AS_THEY_ARE = new Set([
   protectedTargetText,
 ]);
 
+const IDENTITY_CHANGED = 'SECURITY_CONTACT_IDENTITY_CHANGED';
+
 /** They promise that what was written is kept. */
 const KEEPING_TEXTS = new Set([
   enrollmentKeyWaiting,
@@ -81,8 +83,11 @@ const KEEPING_TEXTS = new Set([
 ]);
 
 /** For what has to be done again later, as nothing of it is kept. */
-export const withoutPromise = (error: unknown): unknown =>
-  error instanceof Error && KEEPING_TEXTS.has(error.message) ? new UserError(chatNotReadyText) : error;
+export function withoutPromise(error: unknown): unknown {
+  if (!(error instanceof Error)) return error;
+  if (error.message.startsWith(IDENTITY_CHANGED)) return new UserError(newCodeWaiting);
+  return KEEPING_TEXTS.has(error.message) ? new UserError(chatNotReadyText) : error;
+}
 
 const CLAIMED_BY_OTHER_DEVICE =
   /^Crypto API POST \/crypto\/chats\/[0-9a-f-]{36}\/enrollment\/claim 409: Another trusted device is preparing this chat$/;
@@ -149,7 +154,7 @@ export function actionErrorMessage(error: unknown, fallback: string): string {
 
 function protectedChatText(message: string, error: unknown): string | undefined {
   if (isDeviceUnconfirmed(error)) return deviceUnconfirmed;
-  if (message.startsWith('SECURITY_CONTACT_IDENTITY_CHANGED')) {
+  if (message.startsWith(IDENTITY_CHANGED)) {
     return 'Защитный код участника изменился. Откройте «Защита чата» в заголовке чата и сверьте новый код с этим человеком другим способом. После подтверждения нажмите «Повторить» у первого неотправленного сообщения.';
   }
   if (message === 'SECURITY_E2EE_DOWNGRADE') {

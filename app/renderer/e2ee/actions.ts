@@ -1,6 +1,5 @@
 import type { AttachmentEnvelope } from '@nadri/shared/e2ee/attachment-envelope';
 import { attachmentObjectIds } from '@nadri/shared/e2ee/attachment-envelope';
-import { isGroupMaterialPending } from '@nadri/shared/e2ee/enrollment-error';
 import type { ApplicationPayload, ContentFormat } from '@nadri/shared/e2ee/history-types';
 import type { OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
 import { fetchAttachmentBlob } from '../content/fetch-attachment-blob';
@@ -11,6 +10,7 @@ import type { Attachments } from './attachments';
 import type { DeviceLink } from './device-link';
 import type { Enrollment } from './groups/enrollment';
 import type { GroupLog } from './groups/group-log';
+import type { MessageDetails } from './groups/sending';
 import type { History } from './history';
 import { isCryptoNetworkError, onItsWay } from './transport-errors';
 
@@ -98,7 +98,12 @@ export class Actions {
     } catch (error) {
       if (!(await this.log.delivery.takeBackOvertaken(chatId, payload.messageId))) throw error;
       await this.log.membership.reconcileMembership(chatId);
-      await this.log.delivery.prepareAndDeliver(chatId, { ...payload, clientEventId: crypto.randomUUID() });
+      const again = { ...payload, clientEventId: crypto.randomUUID() };
+      await this.log.delivery.prepareAndDeliver(chatId, again).catch(async (reason) => {
+        // Its user reads that it has failed, and may do it again.
+        await this.log.delivery.takeBackOvertaken(chatId, payload.messageId);
+        throw reason;
+      });
     }
   }
 
@@ -138,15 +143,28 @@ export class Actions {
     };
     const items: AttachmentItem[] = [];
     for (const envelope of source.attachments ?? []) items.push(await this.download(sourceChatId, envelope));
-    const details = { contentFormat, messageId: copyId, messageData };
+    return this.sendCopy(targetChatId, copyId, textSource, { contentFormat, messageData }, items);
+  }
+
+  /** When this fails, nothing goes out later but what a bad connection has held up. */
+  async sendCopy(
+    chatId: string,
+    messageId: string,
+    textSource: string,
+    data: Pick<MessageDetails, 'contentFormat' | 'messageData'>,
+    items: readonly AttachmentItem[] = [],
+  ): Promise<string> {
+    const details = { ...data, messageId };
     try {
       return items.length
-        ? await this.attachments.sendAttachments(targetChatId, textSource, items, details)
-        : await this.log.sending.send(targetChatId, textSource, details);
+        ? await this.attachments.sendAttachments(chatId, textSource, items, details)
+        : await this.log.sending.send(chatId, textSource, details);
     } catch (error) {
-      // The chat may wait for days, and its user reads that nothing was forwarded.
-      if (isGroupMaterialPending(error)) await this.cancelPending(targetChatId, copyId).catch(() => {});
-      throw error;
+      if (isCryptoNetworkError(error)) throw error;
+      // It may have gone out meanwhile.
+      const outcome = await this.cancelPending(chatId, messageId).catch(() => null);
+      if (outcome !== 'accepted') throw error;
+      return messageId;
     }
   }
 

@@ -70,6 +70,7 @@ export class CryptoTransport extends Facade<ChatParts> {
   readonly sendAttachments = method(this.parts.attachments, 'sendAttachments');
   readonly action = method(this.parts.actions, 'action');
   readonly forward = method(this.parts.actions, 'forward');
+  readonly sendCopy = method(this.parts.actions, 'sendCopy');
   readonly pendingStatus = method(this.parts.actions, 'pendingStatus');
   readonly unsentMessages = method(this.parts.actions, 'unsentMessages');
   readonly cancelPending = method(this.parts.actions, 'cancelPending');

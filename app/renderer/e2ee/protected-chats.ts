@@ -23,6 +23,7 @@ const OPERATIONS = [
   'sendAttachments',
   'action',
   'forward',
+  'sendCopy',
   'pendingStatus',
   'unsentMessages',
   'cancelPending',

@@ -127,6 +127,11 @@ test('nothing leaves a chat in clear that waits for keys', async () => {
 
   call(chatId, 'legacy_plain');
   restart();
+  // The first message is tried again, and holds the next one back.
+  const { state } = anna.open(chatId);
+  await expect
+    .poll(() => state.getState().messages.map(({ outbox }) => outbox?.failureCode))
+    .toEqual(['SEND_PROTECTION_DENIED']);
   expect(await useEverything(chatId)).toEqual({
     text: 'SEND_PROTECTION_DENIED',
     voice: chatNotReadyText,

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { fetchAttachmentBlob } from '../../renderer/content/fetch-attachment-blob';
 import { registerEncryptedAttachment } from '../../renderer/content/register-encrypted-attachment';
 import { userErrorMessage } from '../../renderer/core/user-error-message';
@@ -66,6 +67,21 @@ test('an edit of a message that somebody has just deleted fails, so that its tex
   const error = await anna.transport.action(chatId, 'edit', messageId, changed).catch((reason) => reason);
   // Trying again would never help.
   expect(userErrorMessage(error)).toBe('Сообщение уже удалено.');
+});
+
+test('a reaction that failed in a busy chat is not made later, so that the next try does not take it back', async () => {
+  const messageId = await anna.transport.send(chatId, 'кто за?');
+  const react = () =>
+    anna.transport.action(chatId, 'reaction', messageId, { emoji: '🔥', operation: 'toggle' });
+  const faults = world.service.faults!;
+  faults.add({ method: 'POST', path: '/events$', status: 409, times: 1_000 });
+  // Nobody else tries again at the same time.
+  const random = vi.spyOn(Math, 'random').mockReturnValue(0);
+  await expect(react()).rejects.toThrow(groupRekeyWaiting);
+  random.mockRestore();
+  faults.clear();
+  await react();
+  expect((await boris.transport.history(chatId)).at(-1)?.reactionUsers).toEqual({ '🔥': [anna.userId] });
 });
 
 test('a picture arrives as it was sent, and is encrypted again when it is forwarded', async () => {

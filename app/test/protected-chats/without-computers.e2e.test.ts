@@ -1,7 +1,7 @@
 import { TestClient } from '@nadri/local-service/testing/client';
 import { enrollmentParticipantWaiting, groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { begin, maintain, signIn, trustOf } from './trusted-devices';
+import { begin, compareCodes, maintain, resetAccount, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -110,7 +110,43 @@ test('a text that could not be forwarded to a busy chat does not turn up there l
   const faults = world.service.faults!;
   faults.add({ method: 'POST', path: `${targetId}/events$`, status: 409, times: 1_000 });
   await expect(anna.transport.forward(sourceId, messageId, targetId, {})).rejects.toThrow(groupRekeyWaiting);
+  const copy = anna.transport.sendCopy(targetId, crypto.randomUUID(), 'из обычного чата', {});
+  await expect(copy).rejects.toThrow(groupRekeyWaiting);
   faults.clear();
   await maintain(anna);
   expect(await boris.read(targetId)).toEqual([]);
+});
+
+test('a text that goes out while its forwarding is given up counts as forwarded', async () => {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  const targetId = await world.createGroup([anna, boris]);
+  const faults = world.service.faults!;
+  faults.add({ method: 'POST', path: `${targetId}/events$`, status: 409, times: 1_000 });
+  const { services } = anna;
+  const { fetch } = services;
+  services.fetch = async (url, init) => {
+    if (url.endsWith(`${targetId}/cancel`)) {
+      services.fetch = fetch;
+      faults.clear();
+      await anna.transport.sync(targetId);
+    }
+    return fetch(url, init);
+  };
+  await anna.transport.sendCopy(targetId, crypto.randomUUID(), 'привет', {});
+  expect(await boris.read(targetId)).toEqual(['привет']);
+});
+
+test('files for somebody whose code has changed are not forwarded later, nor does a second try seem to succeed', async () => {
+  const [anna, boris, vera] = await world.registerAll('Анна', 'Борис', 'Вера');
+  const sourceId = await world.createGroup([anna, boris]);
+  const { chatId } = await anna.transport.beginDirect(vera.userId, 'привет');
+  const items = [{ file: new File(['Итого: 100'], 'Смета.txt'), displayMode: 'file' as const }];
+  const messageId = await anna.transport.sendAttachments(sourceId, 'смета', items);
+  const renewed = await resetAccount(world, vera);
+  const forward = () => anna.transport.forward(sourceId, messageId, chatId, {});
+  await expect(forward()).rejects.toThrow('SECURITY_CONTACT_IDENTITY_CHANGED');
+  await expect(forward()).rejects.toThrow('SECURITY_CONTACT_IDENTITY_CHANGED');
+  await compareCodes(anna, chatId, vera);
+  await anna.transport.send(chatId, 'это снова ты?');
+  expect(await renewed.read(chatId)).toEqual(['это снова ты?']);
 });

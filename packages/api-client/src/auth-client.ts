@@ -57,7 +57,7 @@ export class AuthClient extends ApiClient {
   }
 
   logoutAll(): Promise<unknown> {
-    return this.post('/auth/logout-all');
+    return this.post('/auth/logout-all', undefined, true);
   }
 
   /** Without a token the service uses the refresh cookie. */

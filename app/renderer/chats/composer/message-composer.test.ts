@@ -835,6 +835,21 @@ test('whoever signs out waits for what had to wait for others, and can go out no
   expect(allSent).toHaveBeenCalled();
 });
 
+test('whoever signs out does not lose unawares what did not fit on the disk', async () => {
+  const window = await open();
+  window.disk.store.before = (operation) => {
+    if (/^(?:outbox_put|set_draft_journal)$/.test(operation)) throw diskFull;
+  };
+  await window.say(SAFE, 'важное');
+  const allSent = vi.fn();
+  void window.writing.everythingSent().then(allSent);
+  await pause(15_000);
+  expect(allSent).not.toHaveBeenCalled();
+  window.disk.store.before = () => {};
+  await pause(60_000);
+  expect(allSent).toHaveBeenCalled();
+});
+
 test('whoever signs out does not wait for the next try, but for what another tab still sends', async () => {
   const locks = playLocks();
   const { calls, call } = held<string>();

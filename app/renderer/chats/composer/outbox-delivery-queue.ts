@@ -97,6 +97,10 @@ const HOLDS_BACK_NOTHING = new Set<string | undefined>([
 export const isLeftBehind = ({ state, failureCode }: OutboxItem): boolean =>
   state === 'error' && HOLDS_BACK_NOTHING.has(failureCode);
 
+/** Only this page has it, until there is room on the disk. */
+export const isUnsafe = ({ durable, failureCode }: QueuedItem): boolean =>
+  !durable && failureCode === 'SEND_DISK_FULL';
+
 const withoutFailure = ({ error: _, failureCode: __, ...item }: OutboxItem): OutboxItem => item;
 
 const attemptLock = (id: string): string => `nadri-outbox-attempt-${id}`;
@@ -294,9 +298,8 @@ export class OutboxDeliveryQueue {
   async storeLate(): Promise<void> {
     // Not a copy: the user may delete one while another is stored.
     for (const item of this.items.values()) {
-      const { id, durable, failureCode } = item;
-      const isUnsafe = !durable && failureCode === 'SEND_DISK_FULL';
-      if (!isUnsafe || this.writing.has(id) || this.held.has(id)) continue;
+      const { id } = item;
+      if (!isUnsafe(item) || this.writing.has(id) || this.held.has(id)) continue;
       const isStored = await this.write(item).then(
         () => true,
         () => false,

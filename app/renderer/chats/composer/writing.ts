@@ -8,7 +8,14 @@ import { Drafts, type DraftsServices } from './drafts';
 import { FilesUnderWay, type FilesUnderWayServices } from './files-under-way';
 import type { ComposerServices } from './message-composer';
 import { Outbox, type OutboxServices } from './outbox';
-import { chatKey, chatKeys, isLeftBehind, type SeenMessage } from './outbox-delivery-queue';
+import {
+  chatKey,
+  chatKeys,
+  isLeftBehind,
+  isUnsafe,
+  type QueuedItem,
+  type SeenMessage,
+} from './outbox-delivery-queue';
 import { TypingNotifier } from './typing-notifier';
 
 export interface WritingServices
@@ -101,7 +108,8 @@ export class Writing implements AccountPart {
         const unsent = items.filter((item) => item.state !== 'accepted' && !isLeftBehind(item));
         // They hold back the rest of their chat.
         const stuck = new Set(unsent.filter(isStuck).flatMap(chatKeys));
-        if (composers.isSendingAnything || unsent.some((item) => !stuck.has(chatKey(item)))) return;
+        const isWaiting = (item: QueuedItem) => isUnsafe(item) || !stuck.has(chatKey(item));
+        if (composers.isSendingAnything || unsent.some(isWaiting)) return;
         for (const stop of stops) stop();
         resolve();
       };

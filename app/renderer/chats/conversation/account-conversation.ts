@@ -204,7 +204,7 @@ export class AccountConversation extends ShownConversation implements Conversati
   /** What failed without a connection may still be done later: a protected chat tries again by itself. */
   private showErrorUntil(isDone: () => boolean, title: string, error: unknown): void {
     if (isDone()) return;
-    this.showActionError(title, error);
+    this.showActionError(title, withoutPromise(error));
     const { actionError } = this.state.getState();
     const unsubscribe = this.state.subscribe((state) => {
       const isOpen = state.actionError === actionError;
@@ -342,11 +342,9 @@ export class AccountConversation extends ShownConversation implements Conversati
     }
     if (message.attachments?.length) throw new Error(protectedTargetText);
     const snapshot = { textSource: text ?? '', contentFormat };
-    await protectedChats.send(targetChatId, text ?? '', {
-      contentFormat,
-      messageId: UUID.test(clientMessageId) ? clientMessageId : crypto.randomUUID(),
-      messageData: { forward: { snapshot, attribution } },
-    });
+    const copyId = UUID.test(clientMessageId) ? clientMessageId : crypto.randomUUID();
+    const messageData = { forward: { snapshot, attribution } };
+    await protectedChats.sendCopy(targetChatId, copyId, text ?? '', { contentFormat, messageData });
   }
 
   // Messages on their way out

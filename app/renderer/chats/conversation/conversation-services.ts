@@ -41,7 +41,7 @@ export interface ConversationServices {
     | 'recentHistory'
     | 'action'
     | 'forward'
-    | 'send'
+    | 'sendCopy'
     | 'pendingStatus'
   >;
   readonly list: Pick<

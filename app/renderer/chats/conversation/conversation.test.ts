@@ -1,5 +1,5 @@
 import { RequestTimeoutError } from '@nadri/api-client';
-import { ChatWaitingError, enrollmentKeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { ChatWaitingError, enrollmentKeyWaiting, newCodeWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { readPlainMessage } from '../../content/plain-messages';
 import { chatNotReadyText } from '../../core/user-error-message';
@@ -493,13 +493,19 @@ test('a repeated forward sends only what has not gone out, under the same id', a
   expect(new Set(calls.map(([, , , clientId]) => clientId)).size).toBe(3);
 });
 
-test('nobody reads that a forwarded message is kept', async () => {
+test.each<[string, Error, string]>([
+  ['keys', new ChatWaitingError(enrollmentKeyWaiting), chatNotReadyText],
+  ['a new code', new Error('SECURITY_CONTACT_IDENTITY_CHANGED: …'), newCodeWaiting],
+])('nobody reads that a forwarded message or a deletion is kept: waiting for %s', async (_, error, text) => {
   const service = new PlayedService(listed('chat', 'e2ee_required'), listed('target', 'e2ee_required'));
   service.history = [row(1)];
   const conversation = await service.open('chat');
   await conversation.load();
-  service.protectedChats.forward.mockRejectedValue(new ChatWaitingError(enrollmentKeyWaiting));
-  await expect(conversation.forward(['m1'], 'target', () => 'Борис')).rejects.toThrow(chatNotReadyText);
+  service.protectedChats.forward.mockRejectedValue(error);
+  await expect(conversation.forward(['m1'], 'target', () => 'Борис')).rejects.toThrow(text);
+  service.protectedChats.action.mockRejectedValue(error);
+  await conversation.deleteMessages(['m1']);
+  expect(conversation.state.getState().actionError?.reason).toBe(text);
 });
 
 test('a deleted message leaves the selection, and its quotes show nothing of it', async () => {

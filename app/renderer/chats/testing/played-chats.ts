@@ -125,7 +125,7 @@ export class PlayedService {
     ),
     action: vi.fn(async () => {}),
     forward: vi.fn(async () => 'id'),
-    send: vi.fn(async () => 'id'),
+    sendCopy: vi.fn(async () => 'id'),
     latestMessage: vi.fn(async () => null as HistoryMessage | null),
     notification: vi.fn(async (): Promise<unknown> => undefined),
   };

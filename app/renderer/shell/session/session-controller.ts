@@ -457,7 +457,7 @@ export class SessionController {
     const leaveAtOnce = async () => {
       if (epoch !== this.epoch) return;
       this.services.offline?.setLeaving(true);
-      const request = account?.authApi.logoutSession().catch(() => {});
+      const request = this.endSession(account, allSessions)?.catch(() => {});
       this.services.removeToken();
       await request;
     };
@@ -470,6 +470,10 @@ export class SessionController {
       window.removeEventListener('pagehide', leaveAtOnce);
     }
   };
+
+  private endSession(account: AccountServices | null, allSessions: boolean): Promise<unknown> | undefined {
+    return allSessions ? account?.authApi.logoutAll() : account?.authApi.logoutSession();
+  }
 
   private async signOut(allSessions: boolean): Promise<boolean> {
     const { account, connectionNotice } = this.view;
@@ -496,7 +500,7 @@ export class SessionController {
     }
     this.services.offline?.setLeaving(true);
     try {
-      await (allSessions ? account?.authApi.logoutAll() : account?.authApi.logoutSession());
+      await this.endSession(account, allSessions);
     } catch (error) {
       const alreadyGone =
         (error instanceof ApiError && error.status === 401) ||

@@ -550,3 +550,14 @@ it.each([
   expect(authApi.logoutSession).toHaveBeenCalled();
   expect(services.getSession()).toBeNull();
 });
+
+it('ends all sessions also for whoever closes the tab before the service was asked', async () => {
+  const { authApi, services } = controller(stored);
+  const webPush = { unbind: () => new Promise<void>(() => {}), rebind: async () => {} };
+  const session = new SessionController({ ...services, webPush });
+  await session.handleAuthSuccess(tokenOf('anna'));
+  authApi.logoutAll.mockResolvedValue({});
+  void session.logout(true);
+  window.dispatchEvent(new Event('pagehide'));
+  expect(authApi.logoutAll).toHaveBeenCalledOnce();
+});

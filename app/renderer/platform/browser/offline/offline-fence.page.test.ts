@@ -14,3 +14,14 @@ test('a tab that has not heard of the next session yet can not save its account 
   expect(before.currentOfflineFence()).toBeNull();
   expect(next.currentOfflineFence()).toBe(fence);
 });
+
+test('a tab that the next session has signed out can not end it, however late its own sign-out is done', async () => {
+  const before = await openTab();
+  const stop = before.onOtherOfflineSession(before.endOfflineSession);
+  const next = await openTab();
+  const fence = next.startOfflineSession();
+  window.dispatchEvent(new StorageEvent('storage', { key: 'nadri:offline-session-fence:v1' }));
+  before.endOfflineSession();
+  expect(next.currentOfflineFence()).toBe(fence);
+  stop();
+});

@@ -92,11 +92,7 @@ export function renewCacheFence(): string | null {
 export function onOtherOfflineSession(listener: () => void): () => void {
   currentOfflineFence();
   const handle = ({ key }: StorageEvent) => {
-    const session = sessionOf(readOfflineFence());
-    if (key !== SESSION_KEY || !ownSession || session === ownSession) return;
-    // Until then this tab still belongs to the ended session, and signing out ends no other.
-    listener();
-    ownSession = session;
+    if (key === SESSION_KEY && ownSession && sessionOf(readOfflineFence()) !== ownSession) listener();
   };
   window.addEventListener('storage', handle);
   return () => window.removeEventListener('storage', handle);
