@@ -3,10 +3,12 @@ import {
   ChatWaitingError,
   DirectEnrollmentPending,
   enrollmentKeyWaiting,
+  groupRekeyWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Message } from '../../content/message';
 import { finishBeforeClosing } from '../../core/closing';
+import { chatNotReadyText } from '../../core/user-error-message';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { PendingChanges } from '../conversation/shown-messages';
 import type { VoiceNote } from './composer';
@@ -252,6 +254,21 @@ test('whoever leaves an edit that is not answered yet writes on; further edits w
   await pause();
   expect(calls.map(({ args }) => args[2])).toEqual(['опечатка', 'опечатки']);
   expect(state()).toMatchObject({ sending: false, text: '', editingMessageId: null });
+});
+
+test('nobody reads that an edit which was not saved goes out later', async () => {
+  const action = async () => {
+    throw new ChatWaitingError(groupRekeyWaiting);
+  };
+  const window = await open({ protectedChats: { action } });
+  const composer = window.composer(SAFE);
+  composer.startEdit(own);
+  window.write(SAFE, 'опечатка');
+  await composer.submit();
+  expect(composer.state.getState()).toMatchObject({
+    text: 'опечатка',
+    composerError: `Не удалось сохранить изменения. ${chatNotReadyText}`,
+  });
 });
 
 test('files of a protected chat go out once, with their caption, wherever the user is meanwhile', async () => {

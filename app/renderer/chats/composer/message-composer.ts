@@ -13,6 +13,7 @@ import {
   draftConflictText,
   mentionsUnavailableText,
   userErrorMessage,
+  withoutPromise,
 } from '../../core/user-error-message';
 import type { CancelOutcome } from '../../e2ee/actions';
 import { AttachmentSender, type AttachmentServices, pickFiles } from './attachment-batch';
@@ -559,7 +560,8 @@ export class MessageComposer implements Composer, DraftFollower {
       edit.message = await save;
       // What was typed meanwhile is not saved yet.
       if (this.edit === edit && this.written.text === written.text) this.closeSaved();
-    } catch (error) {
+    } catch (failure) {
+      const error = withoutPromise(failure);
       if (this.edit === edit) {
         this.state.setState({ composerError: `${notSavedText}. ${userErrorMessage(error)}` });
       } else {
