@@ -139,7 +139,7 @@ const send = async (names: string[], caption: string, arrange = async () => {}) 
   await page.getByLabel('Подпись').press('Enter');
 };
 
-it('sends a file at the second try, and none in the name of whoever signs in next', async () => {
+it('sends a file at the second try, and one that is under way at a sign-out before that, in the name of its sender', async () => {
   service.faults?.add({ method: 'POST', path: '/attachments$', status: 503 });
   await send(['список.txt', 'план.txt'], 'План на завтра', async () => {
     await page.getByRole('button', { name: 'Изменить порядок: план.txt' }).focus();
@@ -169,11 +169,10 @@ it('sends a file at the second try, and none in the name of whoever signs in nex
   await page.getByRole('button', { name: 'Отменить отправку' }).waitFor();
   await signOut(page);
   await signIn(annaEmail);
-  await messages().getByText('План на завтра').waitFor();
-  // Longer than the upload would have taken.
-  await new Promise((resolve) => setTimeout(resolve, 6000));
-  expect(await page.getByText('Только от Бориса').count()).toBe(0);
+  await messages().getByText('Только от Бориса').waitFor();
   expect(await page.getByRole('button', { name: 'Отменить отправку' }).count()).toBe(0);
+  const [last] = (await boris.get(`/chats/${chatId}/messages`)).body.messages;
+  expect(last).toMatchObject({ text: 'Только от Бориса', senderId: boris.id });
 });
 
 it('sends a text while the previews of many links are never answered', async () => {
