@@ -54,7 +54,11 @@ export function cameraError(error: unknown): { kind: MediaErrorKind; message: st
 
 export function microphoneErrorText(error: unknown): string {
   const name = error instanceof DOMException ? error.name : '';
-  if (name === 'NotAllowedError' || name === 'SecurityError') return MICROPHONE_DENIED;
+  if (name === 'NotAllowedError' || name === 'SecurityError') {
+    return isDesktopPage()
+      ? 'Доступ к микрофону запрещён. Разрешите его в настройках системы и попробуйте снова.'
+      : MICROPHONE_DENIED;
+  }
   if (name === 'NotFoundError') return 'Микрофон не найден. Подключите устройство и попробуйте снова.';
   return 'Не удалось начать запись. Проверьте микрофон и попробуйте снова.';
 }

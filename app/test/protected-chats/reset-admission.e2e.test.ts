@@ -416,30 +416,24 @@ test('a new group with nobody but somebody whose compared code has changed says 
   expect(await renewed.read(body.chatId)).toEqual(['собираемся']);
 });
 
-test('what is written while nobody but somebody with new keys could read it waits until these were compared', async () => {
-  const [dina, vera] = await world.registerAll('Дина', 'Вера');
-  const chatId = await world.createGroup([dina, vera]);
-  await dina.transport.send(chatId, 'привет');
-  const renewed = await resetAccount(world, vera);
-  await expect(dina.transport.send(chatId, 'куда идём?')).rejects.toThrow(newCodeWaiting);
-  await compareCodes(dina, chatId, vera);
-  await dina.transport.send(chatId, 'куда идём?');
-  expect(await renewed.read(chatId)).toEqual(['куда идём?']);
-});
-
-test('nobody counts as a reader who has no keys yet when the only other one has new keys', async () => {
-  const [dina, vera] = await world.registerAll('Дина', 'Вера');
-  const nina = world.install(await TestClient.register(world.service.origin, 'Нина'));
-  await nina.transport.registerFirstDevice();
-  const chatId = await world.createGroup([dina, vera]);
-  await dina.client.post(`/chats/${chatId}/participants`, { participantUserId: nina.userId });
-  await dina.transport.send(chatId, 'привет');
-  const renewed = await resetAccount(world, vera);
-  await expect(dina.transport.send(chatId, 'куда идём?')).rejects.toThrow(newCodeWaiting);
-  await compareCodes(dina, chatId, vera);
-  await dina.transport.send(chatId, 'куда идём?');
-  expect(await renewed.read(chatId)).toEqual(['куда идём?']);
-});
+test.each(['somebody with new keys', 'somebody with new keys and somebody without any'])(
+  'what is written in a group with nobody but %s waits until the codes were compared',
+  async (others) => {
+    const [dina, vera] = await world.registerAll('Дина', 'Вера');
+    const chatId = await world.createGroup([dina, vera]);
+    if (others.endsWith('without any')) {
+      const nina = world.install(await TestClient.register(world.service.origin, 'Нина'));
+      await nina.transport.registerFirstDevice();
+      await dina.client.post(`/chats/${chatId}/participants`, { participantUserId: nina.userId });
+    }
+    await dina.transport.send(chatId, 'привет');
+    const renewed = await resetAccount(world, vera);
+    await expect(dina.transport.send(chatId, 'куда идём?')).rejects.toThrow(newCodeWaiting);
+    await compareCodes(dina, chatId, vera);
+    await dina.transport.send(chatId, 'куда идём?');
+    expect(await renewed.read(chatId)).toEqual(['куда идём?']);
+  },
+);
 
 test('what is written right after comparing codes reaches their owner, though the word for the new keys comes late', async () => {
   const [dina, vera] = await world.registerAll('Дина', 'Вера');

@@ -35,8 +35,8 @@ export class ApiClient {
     );
   }
 
-  post<T = unknown>(path: string, body?: unknown, keepalive = false): Promise<T> {
-    return this.write('POST', path, body, keepalive);
+  post<T = unknown>(path: string, body?: unknown, options: { keepalive?: boolean } = {}): Promise<T> {
+    return this.write('POST', path, body, options);
   }
 
   put<T = unknown>(path: string, body?: unknown): Promise<T> {
@@ -65,9 +65,14 @@ export class ApiClient {
     this.legacyHistoryPurged = purged;
   }
 
-  private write<T>(method: string, path: string, body: unknown, keepalive = false): Promise<T> {
+  private write<T>(
+    method: string,
+    path: string,
+    body: unknown,
+    options: { keepalive?: boolean } = {},
+  ): Promise<T> {
     const text = body === undefined ? undefined : JSON.stringify(body);
-    const request = { method, path, headers: JSON_CONTENT_TYPE, body: text, keepalive } as const;
+    const request = { method, path, headers: JSON_CONTENT_TYPE, body: text, ...options };
     return this.request(path, () => sendRequest(this, { ...request, credentials: 'include' }));
   }
 

@@ -53,11 +53,11 @@ export class AuthClient extends ApiClient {
   }
 
   logoutSession(): Promise<unknown> {
-    return this.post('/auth/logout-session', undefined, true);
+    return this.post('/auth/logout-session', undefined, { keepalive: true });
   }
 
   logoutAll(): Promise<unknown> {
-    return this.post('/auth/logout-all', undefined, true);
+    return this.post('/auth/logout-all', undefined, { keepalive: true });
   }
 
   /** Without a token the service uses the refresh cookie. */

@@ -15,6 +15,7 @@ import {
 } from '@nadri/shared/attachments/upload-limits';
 import { createStore } from 'zustand/vanilla';
 import { LimitedRequests } from '../../content/limited-requests';
+import { until } from '../../core/until';
 import { userErrorMessage } from '../../core/user-error-message';
 
 /** Files of a message, and requests for all messages together: the page has few connections to the service. */
@@ -161,15 +162,10 @@ export class AttachmentUploadQueue {
 
   /** Resolves once nothing is on its way. What has failed waits for the user. */
   allSent(): Promise<void> {
-    return new Promise((resolve) => {
-      const look = () => {
-        if (this.state.getState().jobs.some(({ status }) => status === 'uploading')) return;
-        stop();
-        resolve();
-      };
-      const stop = this.state.subscribe(look);
-      look();
-    });
+    return until(
+      () => !this.state.getState().jobs.some(({ status }) => status === 'uploading'),
+      [this.state],
+    );
   }
 
   cancel(jobId: string): void {

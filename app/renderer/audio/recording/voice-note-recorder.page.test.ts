@@ -124,13 +124,20 @@ test('a call ends the recording and keeps it unsent', async () => {
   expect([send.mock.calls.length, recorder.state.getState().phase]).toEqual([0, 'preview']);
 });
 
-test('a refused microphone shows its reason', async () => {
+test.each([
+  ['a browser', 'для этого сайта'],
+  [
+    'the desktop application',
+    'Доступ к микрофону запрещён. Разрешите его в настройках системы и попробуйте снова.',
+  ],
+])('a refused microphone shows its reason in %s', async (edition, text) => {
+  if (edition !== 'a browser') vi.stubGlobal('desktopApi', {});
   const refuse = () => Promise.reject(new DOMException('', 'NotAllowedError'));
   const recorder = new VoiceNoteRecorder(refuse, vi.fn());
   await recorder.start();
   expect(recorder.state.getState()).toMatchObject({
     phase: 'idle',
-    error: expect.stringContaining('для этого сайта'),
+    error: expect.stringContaining(text),
   });
 });
 

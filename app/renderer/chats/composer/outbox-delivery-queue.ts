@@ -98,7 +98,7 @@ export const isLeftBehind = ({ state, failureCode }: OutboxItem): boolean =>
   state === 'error' && HOLDS_BACK_NOTHING.has(failureCode);
 
 /** Only this page has it, until there is room on the disk. */
-export const isUnsafe = ({ durable, failureCode }: QueuedItem): boolean =>
+const isUnsafe = ({ durable, failureCode }: QueuedItem): boolean =>
   !durable && failureCode === 'SEND_DISK_FULL';
 
 const withoutFailure = ({ error: _, failureCode: __, ...item }: OutboxItem): OutboxItem => item;
@@ -116,11 +116,25 @@ const ADMISSION_MS = 30_000;
 const ADMISSION_LOOK_MS = 2_000;
 
 /** A failed message blocks its own chat, not a later chat with the same person. */
-export const chatKey = ({ chatId, route }: OutboxItem): string => (chatId ? `chat:${chatId}` : route);
+const chatKey = ({ chatId, route }: OutboxItem): string => (chatId ? `chat:${chatId}` : route);
 
 /** A first message gets its chat while it is sent; one written meanwhile knows only the person. */
-export const chatKeys = ({ chatId, route }: OutboxItem): string[] =>
-  chatId ? [`chat:${chatId}`, route] : [route];
+const chatKeys = ({ chatId, route }: OutboxItem): string[] => (chatId ? [`chat:${chatId}`, route] : [route]);
+
+/** All other failures last until somebody does something about them, perhaps on another device. */
+const PASSING_FAILURE = /^SEND_(?:NETWORK|AUTH|UNKNOWN|HTTP)/;
+
+const isStuck = ({ state, retryable, failureCode }: OutboxItem): boolean =>
+  // One that is tried again still has the code of its last failure.
+  state === 'error' && (!retryable || (!!failureCode && !PASSING_FAILURE.test(failureCode)));
+
+/** Whether one of these can still go out by itself, or is lost with this page. */
+export function hasMoreToSend(items: readonly QueuedItem[]): boolean {
+  const unsent = items.filter((item) => item.state !== 'accepted' && !isLeftBehind(item));
+  // They hold back the rest of their chat.
+  const stuck = new Set(unsent.filter(isStuck).flatMap(chatKeys));
+  return unsent.some((item) => isUnsafe(item) || !stuck.has(chatKey(item)));
+}
 
 const byOrder = (first: QueuedItem, second: QueuedItem): number =>
   Number(second.durable) - Number(first.durable) || (first.order ?? 0) - (second.order ?? 0);

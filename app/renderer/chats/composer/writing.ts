@@ -2,20 +2,14 @@ import type { ChatsClient } from '@nadri/api-client';
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import type { AccountPart } from '../../core/account-part';
 import type { RealtimeClient } from '../../core/realtime-client';
+import { until } from '../../core/until';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { Composers } from './composers';
 import { Drafts, type DraftsServices } from './drafts';
 import { FilesUnderWay, type FilesUnderWayServices } from './files-under-way';
 import type { ComposerServices } from './message-composer';
 import { Outbox, type OutboxServices } from './outbox';
-import {
-  chatKey,
-  chatKeys,
-  isLeftBehind,
-  isUnsafe,
-  type QueuedItem,
-  type SeenMessage,
-} from './outbox-delivery-queue';
+import { hasMoreToSend, type SeenMessage } from './outbox-delivery-queue';
 import { TypingNotifier } from './typing-notifier';
 
 export interface WritingServices
@@ -27,13 +21,6 @@ export interface WritingServices
   readonly protectedChats: ProtectedChats;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'typingStart' | 'typingStop'>;
 }
-
-/** All other failures last until somebody does something about them, perhaps on another device. */
-const PASSING = /^SEND_(?:NETWORK|AUTH|UNKNOWN|HTTP)/;
-
-const isStuck = ({ state, retryable, failureCode }: OutboxItem): boolean =>
-  // One that is tried again still has the code of its last failure.
-  state === 'error' && (!retryable || (!!failureCode && !PASSING.test(failureCode)));
 
 /** The account's composers, drafts and outbox. */
 export class Writing implements AccountPart {
@@ -86,36 +73,21 @@ export class Writing implements AccountPart {
     const { outbox, composers, files } = this;
     const isWaiting = ({ chatId, state, retryable }: OutboxItem) =>
       !!chatId && chatIds.includes(chatId) && (state === 'waiting' || (state === 'error' && !!retryable));
-    return new Promise((resolve) => {
-      const look = () => {
-        const isSending = chatIds.some((chatId) => composers.isSending(chatId) || files.isSending(chatId));
-        if (isSending || outbox.state.getState().items.some(isWaiting)) return;
-        for (const stop of stops) stop();
-        resolve();
-      };
-      const stops = [outbox, composers, files].map(({ state }) => state.subscribe(look));
-      look();
-    });
+    const isSending = (chatId: string) => composers.isSending(chatId) || files.isSending(chatId);
+    return until(
+      () => !chatIds.some(isSending) && !outbox.state.getState().items.some(isWaiting),
+      [outbox.state, composers.state, files.state],
+    );
   }
 
   /** Like `allSent`, for all chats. What waits for others may do so for ever. */
   async everythingSent(): Promise<void> {
     const { outbox, composers } = this;
     await outbox.hurry().catch(() => {});
-    return new Promise((resolve) => {
-      const look = () => {
-        const { items } = outbox.state.getState();
-        const unsent = items.filter((item) => item.state !== 'accepted' && !isLeftBehind(item));
-        // They hold back the rest of their chat.
-        const stuck = new Set(unsent.filter(isStuck).flatMap(chatKeys));
-        const isWaiting = (item: QueuedItem) => isUnsafe(item) || !stuck.has(chatKey(item));
-        if (composers.isSendingAnything || unsent.some(isWaiting)) return;
-        for (const stop of stops) stop();
-        resolve();
-      };
-      const stops = [outbox, composers].map(({ state }) => state.subscribe(look));
-      look();
-    });
+    return until(
+      () => !composers.isSendingAnything && !hasMoreToSend(outbox.state.getState().items),
+      [outbox.state, composers.state],
+    );
   }
 
   /** The chat shows these messages. */
