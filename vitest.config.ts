@@ -19,19 +19,24 @@ const onProcessors = (count: 1 | 2) =>
   process.env['NADRI_TEST_WHOLE_SUITE']
     ? { setupFiles: [setup, 'scripts/test-processors.ts'], env: { NADRI_TEST_PROCESSORS: String(count) } }
     : { setupFiles: [setup] };
+const hostFiles = ['app/src/e2ee/*.e2e.test.ts'];
 const desktopFiles = [
   'packages/{desktop-platform,e2ee-crypto}/**/*.e2e.test.ts',
-  'app/src/**/*.e2e.test.ts',
+  'app/src/updates/*.e2e.test.ts',
   'app/test/desktop/*.e2e.test.ts',
 ];
 
 /** The projects by how long their files take. */
-const LONGEST = ['running', 'desktop', 'e2e', 'devices', 'service', 'page', 'unit'];
+const LONGEST = ['running', 'desktop', 'host', 'e2e', 'devices', 'service', 'page', 'unit'];
+
+/** A short text that waits for most of its time. */
+const WAITING = /opening-windows/;
 
 /** A long file that begins last keeps the machine waiting. */
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const place = ({ project }: TestSpecification) => LONGEST.indexOf(project.name);
+    const place = ({ project, moduleId }: TestSpecification) =>
+      WAITING.test(moduleId) ? -1 : LONGEST.indexOf(project.name);
     return (await super.sort(files)).sort((one, other) => place(one) - place(other));
   }
 }
@@ -41,6 +46,7 @@ class LongestFirst extends BaseSequencer {
  * service: the same of the local service, whose database has to be compiled first.
  * devices: several installations in protected chats, played in the test's process.
  * running: several started applications in protected chats.
+ * host: the host's files and programs, without any page.
  * desktop: the running application and its programs on this computer, without the local service.
  * e2e: the running application or service.
  */
@@ -105,6 +111,15 @@ export default defineConfig({
       },
       {
         test: {
+          name: 'host',
+          include: hostFiles,
+          environment: 'node',
+          ...onProcessors(2),
+          ...longLimits,
+        },
+      },
+      {
+        test: {
           name: 'desktop',
           include: desktopFiles,
           environment: 'node',
@@ -117,7 +132,12 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['{packages,scripts,app}/**/*.e2e.test.ts'],
-          exclude: [...notHere, ...desktopFiles, 'app/test/{protected-chats,running-devices,browser}/**'],
+          exclude: [
+            ...notHere,
+            ...hostFiles,
+            ...desktopFiles,
+            'app/test/{protected-chats,running-devices,browser}/**',
+          ],
           environment: 'node',
           ...onProcessors(2),
           ...sharedProcess,

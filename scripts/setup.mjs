@@ -20,7 +20,6 @@ const TEST_PACKAGES = {
   wmctrl: 'wmctrl',
   'gnome-keyring-daemon': 'gnome-keyring',
   dunst: 'dunst',
-  ffmpeg: 'ffmpeg',
   openssl: 'openssl',
 };
 /** Without these the tests still run: with boxes for emoji, and with the whole page engine, which starts slowly. */

@@ -1,7 +1,8 @@
 // Sets up, checks, builds and runs every test. Further arguments go to Vitest, for example: npm test -- sign-in
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statfsSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildAll } from './build.mjs';
 import { checkAll } from './check.mjs';
@@ -19,6 +20,23 @@ const totals = { passed: 0, failed: 0, skipped: 0 };
 const failures = [];
 let runs = 0;
 
+/** Whatever tests store they also flush to the disk, which takes no time in memory. */
+function findTemporaryFolder() {
+  const memory = '/dev/shm';
+  if (!existsSync(memory)) return tmpdir();
+  const { bavail, bsize } = statfsSync(memory);
+  return bavail * bsize > 4 * 1024 ** 3 ? memory : tmpdir();
+}
+const temporary = mkdtempSync(join(findTemporaryFolder(), 'nadri-tests-'));
+process.on('SIGINT', () => process.exit(130));
+process.on('exit', () => {
+  try {
+    rmSync(temporary, { recursive: true, force: true });
+  } catch {
+    // Some process still writes there.
+  }
+});
+
 const projects = (...names) => names.flatMap((name) => ['--project', name]);
 
 async function run(...args) {
@@ -33,6 +51,7 @@ async function run(...args) {
       ...process.env,
       // Building the pages has set it to "production" for this process.
       NODE_ENV: 'test',
+      TMPDIR: temporary,
       NADRI_TEST_SUMMARY: summary,
       ...(selection.length === 0 && { NADRI_TEST_WHOLE_SUITE: '1' }),
     },
@@ -61,9 +80,9 @@ if (selection.length > 0) {
 } else {
   if (!(await checkAll())) process.exit(1);
   await buildAll();
-  // The database is still being compiled: what needs none comes first.
+  // Packages are still being installed and compiled: what needs none comes first.
   await Promise.all([
-    run(half, ...projects('unit', 'page')),
+    run(half, ...projects('unit', 'page', 'host')),
     systemPackages.then(() => run(half, ...projects('desktop'))),
   ]);
   await nativePackages;
