@@ -13,3 +13,9 @@ test('the outermost known name decides the kind of a media error', () => {
   expect(classifyMediaError({ cause: { failure: 'DeviceInUse', reasonName: 'NotFound' } })).toBe('not-found');
   expect(microphoneErrorText(new DOMException('', 'NotFoundError'))).toContain('не найден');
 });
+
+test('whoever has denied the browser its devices in the settings of the computer is sent there', () => {
+  const denied = new DOMException('Permission denied by system', 'NotAllowedError');
+  expect(microphoneErrorText(denied)).toContain('в настройках системы');
+  expect(cameraError(denied).message).toContain('в настройках системы');
+});

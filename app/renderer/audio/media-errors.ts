@@ -37,6 +37,10 @@ export const MICROPHONE_DENIED = isDesktopPage()
   ? 'Нет доступа к микрофону. Разрешите Nadri использовать микрофон в настройках Windows и повторите действие.'
   : 'Нет доступа к микрофону. Разрешите его для этого сайта: нажмите значок слева от адреса. Затем повторите действие.';
 
+/** By the computer's privacy settings: the browser's own may allow it. */
+const isDeniedBySystem = (error: unknown): boolean =>
+  error instanceof DOMException && /denied by system/i.test(error.message);
+
 const CAMERA_TEXTS: Record<MediaErrorKind, string> = {
   'not-found': 'Камера не найдена. Подключите камеру или выберите другое устройство.',
   unavailable:
@@ -49,13 +53,19 @@ const CAMERA_TEXTS: Record<MediaErrorKind, string> = {
 
 export function cameraError(error: unknown): { kind: MediaErrorKind; message: string } {
   const kind = classifyMediaError(error);
+  if (!isDesktopPage() && isDeniedBySystem(error)) {
+    return {
+      kind,
+      message: 'Нет доступа к камере. Разрешите браузеру использовать её в настройках системы.',
+    };
+  }
   return { kind, message: CAMERA_TEXTS[kind] };
 }
 
 export function microphoneErrorText(error: unknown): string {
   const name = error instanceof DOMException ? error.name : '';
   if (name === 'NotAllowedError' || name === 'SecurityError') {
-    return isDesktopPage()
+    return isDesktopPage() || isDeniedBySystem(error)
       ? 'Доступ к микрофону запрещён. Разрешите его в настройках системы и попробуйте снова.'
       : MICROPHONE_DENIED;
   }
