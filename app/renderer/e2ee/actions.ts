@@ -162,7 +162,12 @@ export class Actions {
     } catch (error) {
       if (isCryptoNetworkError(error)) throw error;
       // It may have gone out meanwhile.
-      const outcome = await this.cancelPending(chatId, messageId).catch(() => null);
+      const outcome = await this.cancelPending(chatId, messageId).catch(async (failure) => {
+        // What the service has refused already can be taken back without it.
+        if (await this.log.delivery.takeBackOvertaken(chatId, messageId)) return 'cancelled';
+        if (isCryptoNetworkError(failure)) throw failure;
+        return null;
+      });
       if (outcome !== 'accepted') throw error;
       return messageId;
     }

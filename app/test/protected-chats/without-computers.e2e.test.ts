@@ -117,6 +117,27 @@ test('a text that could not be forwarded to a busy chat does not turn up there l
   expect(await boris.read(targetId)).toEqual([]);
 });
 
+test.each(['texts', 'files'])(
+  '%s that could not be forwarded to a busy chat stay away though the service does not answer the cancellation',
+  async (kind) => {
+    const [anna, boris] = await world.registerAll('Анна', 'Борис');
+    const targetId = await world.createGroup([anna, boris]);
+    const items = [{ file: new File(['Итого: 100'], 'Смета.txt'), displayMode: 'file' as const }];
+    const faults = world.service.faults!;
+    faults.add({ method: 'POST', path: `${targetId}/events$`, status: 409, times: 1_000 });
+    faults.add({ method: 'POST', path: `${targetId}/cancel$`, status: 503, times: 1_000 });
+    const copyId = crypto.randomUUID();
+    const copy = () => anna.transport.sendCopy(targetId, copyId, 'тайна', {}, kind === 'files' ? items : []);
+    await expect(copy()).rejects.toThrow(groupRekeyWaiting);
+    faults.clear();
+    await maintain(anna);
+    await anna.transport.sync(targetId);
+    expect(await boris.read(targetId)).toEqual([]);
+    await copy();
+    expect(await boris.read(targetId)).toEqual(['тайна']);
+  },
+);
+
 test('a text that goes out while its forwarding is given up counts as forwarded', async () => {
   const [anna, boris] = await world.registerAll('Анна', 'Борис');
   const targetId = await world.createGroup([anna, boris]);
