@@ -251,7 +251,10 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     visibleChat,
     idleRefresh,
   ];
-  const allSent = (chatIds: readonly string[]) => writing.allSent(chatIds);
+  const allSent = async (chatIds: readonly string[]) => {
+    const changes = chatIds.map((chatId) => conversations.peek(chatId)?.allDone);
+    await Promise.all([writing.allSent(chatIds), ...changes]);
+  };
   const refreshShown = () => {
     // A dialog may lie over the open chat, which then doesn't count as visible.
     for (const conversation of conversations.values()) if (conversation.isShown) void conversation.refresh();
@@ -287,7 +290,10 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
       }),
     leaveGroup: createLeaveGroup({ chatsApi, list, protectedChats, allSent }),
     allSent,
-    everythingSent: () => writing.everythingSent(),
+    async everythingSent() {
+      const changes = [...conversations.values()].map(({ allDone }) => allDone);
+      await Promise.all([writing.everythingSent(), ...changes]);
+    },
     writeDrafts: () => writing.drafts.write(),
     setVisibleChat: (chatId) => visibleChat.set(chatId),
     isVisible,

@@ -30,6 +30,8 @@ export class AccountConversation extends ShownConversation implements Conversati
   private lastAction: Promise<unknown> = Promise.resolve();
   /** Client ids of forwards that failed, so that a repeated one cannot arrive twice. */
   private readonly unfinishedForwards = new Map<string, string>();
+  /** Resolves once nothing of this chat is being forwarded or deleted any more. */
+  allDone: Promise<void> = Promise.resolve();
   private readonly changingPins = new Set<string>();
   private isCheckingPending = false;
   private cancellations = 0;
@@ -40,6 +42,11 @@ export class AccountConversation extends ShownConversation implements Conversati
     const run = this.lastAction.then(step, step);
     this.lastAction = run;
     return run;
+  }
+
+  private follow<Result>(work: Promise<Result>): Promise<Result> {
+    this.allDone = Promise.allSettled([this.allDone, work]).then(() => {});
+    return work;
   }
 
   private async act(kind: MessageActionKind, messageId: string, fields?: Record<string, unknown>) {
@@ -244,7 +251,11 @@ export class AccountConversation extends ShownConversation implements Conversati
     }
   }
 
-  async deleteMessages(messageIds: readonly string[]): Promise<readonly string[]> {
+  deleteMessages(messageIds: readonly string[]): Promise<readonly string[]> {
+    return this.follow(this.deleteInTurn(messageIds));
+  }
+
+  private async deleteInTurn(messageIds: readonly string[]): Promise<readonly string[]> {
     this.clearActionError();
     const failed: string[] = [];
     const isCancelled = this.watchCancellation();
@@ -295,7 +306,13 @@ export class AccountConversation extends ShownConversation implements Conversati
 
   // Forwarding
 
-  async forward(...[messageIds, targetChatId, nameOf]: Parameters<Conversation['forward']>): Promise<void> {
+  forward(...request: Parameters<Conversation['forward']>): Promise<void> {
+    return this.follow(this.forwardInTurn(...request));
+  }
+
+  private async forwardInTurn(
+    ...[messageIds, targetChatId, nameOf]: Parameters<Conversation['forward']>
+  ): Promise<void> {
     const messages = messageIds.flatMap((id) => this.find(id) ?? []).filter(isForwardable);
     const { list, refreshChat } = this.services;
     try {

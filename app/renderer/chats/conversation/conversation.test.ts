@@ -474,6 +474,30 @@ test.each(['legacy_plain', 'e2ee_required'] as const)(
   },
 );
 
+test('whoever signs out can wait for what is being forwarded and deleted, but not for what has failed', async () => {
+  const { service, conversation } = await openPlain(3);
+  service.chats.push(listed('target', 'legacy_plain'));
+  await service.list.refresh();
+  await conversation.load();
+  const answers: (() => void)[] = [];
+  const held = () => new Promise<object>((resolve) => answers.push(() => resolve({})));
+  const { forwardMessage, deleteMessage } = service.chatsApi;
+  forwardMessage.mockImplementationOnce(held).mockRejectedValueOnce(new Error('offline'));
+  deleteMessage.mockImplementationOnce(held);
+  void conversation.forward(['m1'], 'target', () => 'Борис');
+  await expect(conversation.forward(['m2'], 'target', () => 'Борис')).rejects.toThrow('offline');
+  void conversation.deleteMessages(['m3']);
+  const done = vi.fn();
+  void conversation.allDone.then(done);
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  for (const answer of answers) {
+    expect(done).not.toHaveBeenCalled();
+    answer();
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+  expect(done).toHaveBeenCalled();
+});
+
 test('a repeated forward sends only what has not gone out, under the same id', async () => {
   const { service, conversation } = await openPlain(3);
   service.chats.push(listed('target', 'legacy_plain'));
