@@ -56,7 +56,7 @@ export async function sendLastWords(
 ): Promise<string | null> {
   const sent = allSent(channels.map(({ chatId }) => chatId));
   if (await isOverSoon(sent, USUAL_MS)) return null;
-  tell('Отправляем ваши последние сообщения…');
+  tell('Отправляем ваши последние сообщения и изменения…');
   if (await isOverSoon(sent, LONGEST_SENDING_MS)) return null;
-  return 'Ваши последние сообщения ещё не отправлены, а потом их уже никто не получит. Подождите немного.';
+  return 'Ваши последние сообщения и изменения ещё не отправлены, а потом их уже никто не получит. Подождите немного.';
 }

@@ -62,7 +62,7 @@ export interface SessionDependencies {
 
 const LAST_WORDS_MS = 15_000;
 const UNSENT =
-  'Последние сообщения и черновики ещё не отправлены. Подождите немного. Чтобы всё равно выйти, нажмите «Выйти» ещё раз.';
+  'Последние сообщения, изменения и черновики ещё не отправлены. Подождите немного. Чтобы всё равно выйти, нажмите «Выйти» ещё раз.';
 
 export const RESTORE_RETRY_MS = 15_000;
 /** For what follows the refresh of a restore: a lost response must not keep the next attempt waiting. */
