@@ -29,7 +29,7 @@ const desktopFiles = [
 /** The projects by how long their files take. */
 const LONGEST = ['running', 'desktop', 'host', 'e2e', 'devices', 'service', 'page', 'unit'];
 
-/** A short text that waits for most of its time. */
+/** Short files that wait for most of their time. */
 const WAITING = /opening-windows/;
 
 /** A long file that begins last keeps the machine waiting. */

@@ -44,6 +44,7 @@ export class AccountConversation extends ShownConversation implements Conversati
     return run;
   }
 
+  /** Whoever leaves waits for it. */
   private follow<Result>(work: Promise<Result>): Promise<Result> {
     this.allDone = Promise.allSettled([this.allDone, work]).then(() => {});
     return work;
@@ -252,10 +253,10 @@ export class AccountConversation extends ShownConversation implements Conversati
   }
 
   deleteMessages(messageIds: readonly string[]): Promise<readonly string[]> {
-    return this.follow(this.deleteInTurn(messageIds));
+    return this.follow(this.deleteAll(messageIds));
   }
 
-  private async deleteInTurn(messageIds: readonly string[]): Promise<readonly string[]> {
+  private async deleteAll(messageIds: readonly string[]): Promise<readonly string[]> {
     this.clearActionError();
     const failed: string[] = [];
     const isCancelled = this.watchCancellation();
@@ -307,10 +308,10 @@ export class AccountConversation extends ShownConversation implements Conversati
   // Forwarding
 
   forward(...request: Parameters<Conversation['forward']>): Promise<void> {
-    return this.follow(this.forwardInTurn(...request));
+    return this.follow(this.forwardAll(...request));
   }
 
-  private async forwardInTurn(
+  private async forwardAll(
     ...[messageIds, targetChatId, nameOf]: Parameters<Conversation['forward']>
   ): Promise<void> {
     const messages = messageIds.flatMap((id) => this.find(id) ?? []).filter(isForwardable);
