@@ -3,6 +3,7 @@ import { callHistoryLabel } from '@nadri/shared/calls/call-record';
 import { readMessagePage } from '../content/plain-messages';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
+import { beforeClosing } from '../core/closing';
 import { guardedLocalStorage } from '../core/guarded-storage';
 import { isTypingText } from '../core/page-environment';
 import type { PageSignals } from '../core/page-signals';
@@ -22,6 +23,7 @@ import type { Composers } from './composer/composers';
 import { mergeOutboxIntoMessages } from './composer/merge-outbox';
 import { Writing } from './composer/writing';
 import { AccountConversation } from './conversation/account-conversation';
+import { BegunChanges } from './conversation/begun-changes';
 import type { ConversationServices } from './conversation/conversation-services';
 import { createLeaveGroup } from './group/leave-group';
 import { IdleRefresh } from './idle-refresh';
@@ -132,6 +134,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
       retry: (id) => writing.outbox.retry(id),
       discard: (chatId, id) => writing.outbox.discard(chatId, id),
     },
+    begin: (change) => begunChanges.begin(change),
     markRead: (...receipt) => receipts.mark(...receipt),
     isConnected: () => realtime.connected,
     joinChat: (chatId) => realtime.joinChat(chatId),
@@ -143,6 +146,14 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     (chatId) => new AccountConversation(chatId, conversationServices),
     Date.now,
   );
+  const begunChanges = new BegunChanges({
+    userId,
+    runtime,
+    realtime,
+    protectedChats,
+    locks: navigator.locks,
+    goOn: (change, note) => conversations.get(change.chatId).goOn(change, note),
+  });
   const writing: Writing = new Writing({
     userId,
     chatsApi,
@@ -247,6 +258,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     events,
     receipts,
     writing,
+    begunChanges,
     sound,
     visibleChat,
     idleRefresh,
@@ -255,6 +267,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     const changes = chatIds.map((chatId) => conversations.peek(chatId)?.allDone);
     await Promise.all([writing.allSent(chatIds), ...changes]);
   };
+  const allDone = () => Promise.all([...conversations.values()].map((each) => each.allDone));
   const refreshShown = () => {
     // A dialog may lie over the open chat, which then doesn't count as visible.
     for (const conversation of conversations.values()) if (conversation.isShown) void conversation.refresh();
@@ -291,8 +304,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     leaveGroup: createLeaveGroup({ chatsApi, list, protectedChats, allSent }),
     allSent,
     async everythingSent() {
-      const changes = [...conversations.values()].map(({ allDone }) => allDone);
-      await Promise.all([writing.everythingSent(), ...changes]);
+      await Promise.all([writing.everythingSent(), allDone()]);
     },
     writeDrafts: () => writing.drafts.write(),
     setVisibleChat: (chatId) => visibleChat.set(chatId),
@@ -304,7 +316,8 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     },
     refreshShown,
     start() {
-      const stops = parts.map((part) => part.start());
+      // Whoever closes the application right after a click believes that it is done.
+      const stops = [beforeClosing(allDone), ...parts.map((part) => part.start())];
       // Otherwise the connection to the service begins with it.
       if (services.savedOnly) void list.refresh();
       return () => {
@@ -313,6 +326,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     },
     async forget() {
       readByOthers.forget();
+      begunChanges.signedOut();
       await writing.forget();
     },
   };

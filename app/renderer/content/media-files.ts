@@ -88,6 +88,10 @@ export const isMediaType = (type: string): boolean =>
 
 export const webpFileName = (name: string): string => `${name.replace(/\.[^./\\]*$/, '') || 'image'}.webp`;
 
+/** A re-encoded picture keeps its name in a protected chat, but other programs refuse a JPEG that is none. */
+export const savedFileName = ({ type }: Blob, name: string): string =>
+  type === 'image/webp' && !/\.webp$/i.test(name) ? webpFileName(name) : name;
+
 export function fitWithin(width: number, height: number, longestSide = LONGEST_SIDE): Dimensions {
   const scale = Math.min(1, longestSide / Math.max(width, height));
   return { width: Math.round(width * scale), height: Math.round(height * scale) };

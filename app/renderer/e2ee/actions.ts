@@ -223,18 +223,39 @@ export class Actions {
     const key = `${this.link.userId}:${chatId}`;
     takingBack.add(key);
     if (isMeant(running)) running?.controller.abort();
-    const cancel = () => this.cancelUnsent(chatId, onlyId);
     try {
       const { uploads } = await this.link.store.attachment_uploads();
-      const isUpload = isMeant(running) || isMeant(uploads.find((one) => one.chatId === chatId));
+      const upload = uploads.find((one) => one.chatId === chatId);
+      const files = upload && isMeant(upload) ? await this.forgetFiles(upload) : [];
+      const cancel = () => this.cancelUnsent(chatId, onlyId, files);
+      const isUpload = isMeant(running) || isMeant(upload);
       return await (isUpload ? this.attachments.serializeAttachments(chatId, cancel) : cancel());
     } finally {
       takingBack.delete(key);
     }
   }
 
-  private async cancelUnsent(chatId: string, onlyId?: string): Promise<CancelOutcome> {
-    let unsent = (await this.unsent(chatId)).filter(({ messageId }) => !onlyId || messageId === onlyId);
+  /**
+   * Before anything is asked: the service may take long to answer, and if the application ended meanwhile, the next start
+   * would send them. What is encrypted already may have arrived, and stays until the service says so.
+   */
+  private async forgetFiles({ chatId, messageId }: Unsent): Promise<Unsent[]> {
+    const upload = await this.pendingFiles(chatId);
+    const isSent = await this.log.delivery.storedMessage(chatId, messageId);
+    if (upload?.messageId !== messageId || isSent) return [];
+    const { clientEventId } = await this.attachments.bindUpload(messageId);
+    const files = { chatId, clientEventId, isUnencrypted: true };
+    const { cancelled } = await this.link.store.cancel_local_send(files);
+    return cancelled ? [{ ...upload, clientEventId }] : [];
+  }
+
+  private async cancelUnsent(
+    chatId: string,
+    onlyId: string | undefined,
+    files: readonly Unsent[],
+  ): Promise<CancelOutcome> {
+    const isMeant = ({ messageId }: Unsent) => !onlyId || messageId === onlyId;
+    let unsent = [...files, ...(await this.unsent(chatId))].filter(isMeant);
     const messageIds = [...new Set(unsent.map(({ messageId }) => messageId))];
     if (!messageIds.length) {
       const isForgotten = await this.enrollment.forgetFirstMessage(chatId, onlyId);
@@ -256,10 +277,16 @@ export class Actions {
     return 'cancelled';
   }
 
-  private async unsent(chatId: string): Promise<Unsent[]> {
+  private async pendingFiles(chatId: string): Promise<Unsent | null> {
     const upload = await this.attachments.pendingUpload(chatId);
+    return (
+      upload && { ...upload, isUpload: true, attachmentObjectIds: attachmentObjectIds(upload.attachments) }
+    );
+  }
+
+  private async unsent(chatId: string): Promise<Unsent[]> {
     const held: (Unsent | null)[] = [
-      upload && { ...upload, isUpload: true, attachmentObjectIds: attachmentObjectIds(upload.attachments) },
+      await this.pendingFiles(chatId),
       await this.log.delivery.overtakenSend(chatId),
       await this.log.delivery.pendingSend(chatId),
       // Again, or one that is taken back between the two would slip by.

@@ -1,6 +1,7 @@
 import { isCryptoAttachmentUrl } from '@nadri/shared/e2ee/attachment-registry';
 import type { DesktopApi } from '../../src/bridge/desktop-api';
 import { fetchAttachmentBlob } from '../content/fetch-attachment-blob';
+import { savedFileName } from '../content/media-files';
 import type { PlatformAdapter } from './platform';
 
 /** The bridge to the host does nearly everything under the same names. */
@@ -35,7 +36,8 @@ export function createPlatformAdapter(bridge: DesktopApi | undefined): PlatformA
     async saveAttachment(url, suggestedName) {
       if (!isCryptoAttachmentUrl(url)) return bridge.saveAttachment(url, suggestedName);
       const file = await fetchAttachmentBlob(url, bridge.getToken());
-      return bridge.saveDecryptedAttachment(new Uint8Array(await file.arrayBuffer()), suggestedName);
+      const name = savedFileName(file, suggestedName);
+      return bridge.saveDecryptedAttachment(new Uint8Array(await file.arrayBuffer()), name);
     },
   };
 }

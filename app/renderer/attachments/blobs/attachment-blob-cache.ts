@@ -11,6 +11,10 @@ const MINUTE_MS = 60_000;
 const DOWNLOADS_AT_ONCE = 2;
 /** A download of which nothing comes for so long makes room for others, and begins again after them. */
 const FIRST_SILENCE_MS = 15_000;
+/** A picture on the screen is tried again by itself: the connection for messages may not have noticed anything. */
+const TRY_AGAIN_MS = [5_000, 20_000, MINUTE_MS] as const;
+/** Another try would bring the same. */
+const FINAL_FAILURE = /^SECURITY_|download 4(?!08|29)/;
 
 export interface AttachmentBlobCacheOptions {
   /** Fails with a `RequestTimeoutError` when nothing comes for so long, or for the usual time. */
@@ -36,6 +40,8 @@ interface Entry {
   /** Subscribers of components that show it. */
   readonly holders: Set<() => void>;
   expiry: ReturnType<typeof setTimeout> | undefined;
+  /** Since it was loaded or shown anew. */
+  failures: number;
 }
 
 const LOADING: BlobView = { blobUrl: null, error: false };
@@ -73,10 +79,12 @@ export class AttachmentBlobCache {
         bytes: 0,
         holders: new Set(),
         expiry: undefined,
+        failures: 0,
       };
       this.entries.set(url, entry);
       void this.load(url, entry);
     } else if (entry.view.error) {
+      entry.failures = 0;
       this.loadAgain(url, entry);
     }
     clearTimeout(entry.expiry);
@@ -103,6 +111,7 @@ export class AttachmentBlobCache {
       bytes: blob.size,
       holders: new Set(),
       expiry: setTimeout(() => this.evict(url), this.options.ttlMs),
+      failures: 0,
     });
     this.enforceLimits();
   }
@@ -148,9 +157,22 @@ export class AttachmentBlobCache {
       entry.bytes = blob.size;
       this.change(entry, { blobUrl: URL.createObjectURL(blob), error: false });
       this.enforceLimits();
-    } catch {
-      if (!signal.aborted) this.change(entry, { blobUrl: null, error: true });
+    } catch (error) {
+      if (signal.aborted) return;
+      this.change(entry, { blobUrl: null, error: true });
+      if (!FINAL_FAILURE.test(String((error as Error)?.message))) this.tryLater(url, entry);
     }
+  }
+
+  private tryLater(url: string, entry: Entry): void {
+    const pause = TRY_AGAIN_MS[entry.failures];
+    if (pause === undefined) return;
+    entry.failures += 1;
+    const { view } = entry;
+    setTimeout(() => {
+      const isWanted = this.entries.get(url) === entry && entry.view === view && entry.holders.size > 0;
+      if (isWanted) this.loadAgain(url, entry);
+    }, pause);
   }
 
   private async download(url: string, signal: AbortSignal): Promise<Blob> {

@@ -8,6 +8,7 @@ import { clientMessageIdOf } from '../../attachments/uploads/attachment-upload-q
 import { fixFileType, isMediaType } from '../../content/media-files';
 import { alreadySentText, chatNotReadyText, draftConflictText } from '../../core/user-error-message';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
+import { isFolder } from './attachments/sortable-files';
 import type { ComposedText } from './composed-text';
 import type { ComposerState } from './composer';
 import type { DraftStore } from './draft-store';
@@ -53,13 +54,17 @@ export interface PickedFiles {
   readonly error: string | null;
 }
 
-export function pickFiles(files: readonly File[], isProtected: boolean): PickedFiles {
+const folderText = 'Папку прикрепить нельзя. Откройте её и перетащите сами файлы.';
+
+export function pickFiles(given: readonly File[], isProtected: boolean): PickedFiles {
+  const files = given.filter((file) => !isFolder(file));
   const fixed = files.map(fixFileType);
   const taken = fixed.filter(
     (file) => !exceedsAttachmentSizeLimit(file) && !(isProtected && file.size > E2EE_ATTACHMENT_LIMIT),
   );
   const limitText = isProtected ? E2EE_ATTACHMENT_LIMIT_MESSAGE : ATTACHMENT_SIZE_LIMIT_TEXT;
-  return { taken, error: taken.length < fixed.length ? limitText : null };
+  if (taken.length < fixed.length) return { taken, error: limitText };
+  return { taken, error: files.length < given.length ? folderText : null };
 }
 
 /** What one click on the dialog's send button sends. */

@@ -129,12 +129,25 @@ function ChatNotes({ chatId, composer }: { chatId: string; composer: Composer })
           </span>
         </p>
       )}
+      {canCancel && <FilesGoingOut chatId={chatId} />}
       {canCancel && (
         <Button small onClick={() => void composer.cancelPendingSend()}>
           Отменить незавершённую отправку
         </Button>
       )}
     </>
+  );
+}
+
+/** Those of a page that has ended, which no dialog shows any more. */
+function FilesGoingOut({ chatId }: { chatId: string }) {
+  const records = useStore(useChats().files.state, (state) => state.records);
+  const left = records.filter((one) => one.chatId === chatId && one.state === 'left');
+  if (left.length === 0) return null;
+  return (
+    <p role="status" className={styles.strip}>
+      Ещё отправляется: {left.flatMap(({ names }) => names).join(', ')}
+    </p>
   );
 }
 

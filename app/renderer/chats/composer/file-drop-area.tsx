@@ -2,6 +2,7 @@ import { Upload } from 'lucide-react';
 import { type DragEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useOfflineMode } from '../../core/offline-context';
 import { useChats } from '../chats';
+import { filesOf } from './attachments/sortable-files';
 import styles from './file-drop-area.module.css';
 
 interface FileDropAreaProps {
@@ -59,7 +60,7 @@ export function FileDropArea({ chatId, className, children }: FileDropAreaProps)
         setOver(false);
         if (!accepts(event)) return;
         event.preventDefault();
-        composer({ chatId }).addFiles([...event.dataTransfer.files]);
+        composer({ chatId }).addFiles(filesOf(event.dataTransfer));
       }}
     >
       {children}

@@ -4,8 +4,7 @@ import type { PageSignals } from '../../core/page-signals';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
-import { storeClient } from '../../e2ee/store-client';
-import type { CryptoRuntime } from '../../e2ee/transport-services';
+import { PageRecords, type PageRecordsServices } from '../page-records';
 import type { Drafts } from './drafts';
 import { isRetryable, type SeenMessage } from './outbox-delivery-queue';
 
@@ -39,9 +38,7 @@ export interface FilesRecord extends FilesMessage {
   readonly hasFailed?: boolean;
 }
 
-export interface FilesUnderWayServices {
-  readonly userId: string;
-  readonly runtime: Pick<CryptoRuntime, 'invokeCrypto'>;
+export interface FilesUnderWayServices extends PageRecordsServices {
   readonly protectedChats: Pick<ProtectedChats, 'unsentMessages' | 'localHistory'>;
   readonly drafts: Pick<Drafts, 'isDraft' | 'endCaption' | 'returnCaption'>;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
@@ -50,11 +47,7 @@ export interface FilesUnderWayServices {
   newestMessages(chatId: string): Promise<readonly SeenMessage[]>;
   /** With its community's, if the chat is a channel. */
   channelName(chatId: string): string | undefined;
-  /** Tell which pages are still open. */
-  readonly locks?: Pick<LockManager, 'request'>;
 }
-
-const lockOf = (pageId: string): string => `nadri-files-${pageId}`;
 
 /**
  * The account's files and voice notes on their way out. Only the page has them until they are stored for their upload, so
@@ -62,23 +55,15 @@ const lockOf = (pageId: string): string => `nadri-files-${pageId}`;
  */
 export class FilesUnderWay {
   readonly state = createStore(() => ({ records: [] as readonly FilesRecord[] }));
-  private readonly pageId = crypto.randomUUID();
-  private writes: Promise<unknown> = Promise.resolve();
-  private isSignedOut = false;
+  private readonly stored: PageRecords<FilesRecord>;
 
-  private readonly store = storeClient((operation, input) =>
-    this.services.runtime.invokeCrypto(this.services.userId, operation, { ...input }),
-  );
-
-  constructor(private readonly services: FilesUnderWayServices) {}
+  constructor(private readonly services: FilesUnderWayServices) {
+    this.stored = new PageRecords('files', services);
+  }
 
   start(): () => void {
-    const { locks, realtime, signals } = this.services;
-    let end = () => {};
-    const isOver = new Promise<void>((resolve) => {
-      end = resolve;
-    });
-    locks?.request(lockOf(this.pageId), () => isOver).catch(() => {});
+    const { realtime, signals } = this.services;
+    const end = this.stored.hold();
     const look = () => {
       // The next look tries again.
       this.takeOver().catch(() => {});
@@ -93,7 +78,7 @@ export class FilesUnderWay {
 
   /** What the sign-out cuts off keeps its record: the next sign-in tells the user. */
   signedOut(): void {
-    this.isSignedOut = true;
+    this.stored.signedOut();
   }
 
   /** Resolves once the device has its record. */
@@ -102,9 +87,9 @@ export class FilesUnderWay {
     if (!known || known.hasFailed) {
       const id = known?.id ?? crypto.randomUUID();
       const channelName = this.services.channelName(message.chatId);
-      this.change({ ...message, id, channelName, pageId: this.pageId, state: 'sending' });
+      this.change({ ...message, id, channelName, pageId: this.stored.pageId, state: 'sending' });
     }
-    await this.writes;
+    await this.stored.allWritten;
   }
 
   failed(messageId: string): void {
@@ -162,40 +147,18 @@ export class FilesUnderWay {
 
   // Those of pages that have ended
 
-  private async stored(): Promise<FilesRecord[]> {
-    const { journal } = await this.store.get_draft_journal();
-    return Object.values(journal as Record<string, { files?: FilesRecord }>).flatMap(
-      ({ files }) => files ?? [],
-    );
-  }
-
   private async takeOver(): Promise<void> {
     // Another tab may be on the screen.
     if (this.services.signals.isHidden()) return;
-    for (const record of await this.stored()) {
-      if (record.pageId === this.pageId) continue;
-      const own = await this.takeOverOne(record);
-      if (!own) continue;
+    const taken = (own: FilesRecord) => {
       this.show(own);
       if (own.state === 'left') this.lookAgain((one) => one === own);
       // The next start tries again.
       else this.returnCaption(own).catch(() => {});
-    }
-  }
-
-  /** Its page may be another tab, which still sends it. */
-  private async takeOverOne({ id, pageId }: FilesRecord): Promise<FilesRecord | undefined> {
-    const { locks } = this.services;
-    const take = async (): Promise<FilesRecord | undefined> => {
-      const record = (await this.stored()).find((one) => one.id === id);
-      if (record?.pageId !== pageId) return undefined;
-      const left = record.state === 'sending' ? await this.leave(record) : record;
-      const own = { ...left, pageId: this.pageId };
-      await this.write(id, own);
-      return own;
     };
-    if (!locks) return take();
-    return locks.request(lockOf(pageId), { ifAvailable: true }, async (lock) => (lock ? take() : undefined));
+    await this.stored.takeOver(taken, async (record) =>
+      record.state === 'sending' ? this.leave(record) : record,
+    );
   }
 
   private async leave({ caption, ...record }: FilesRecord): Promise<FilesRecord> {
@@ -224,7 +187,7 @@ export class FilesUnderWay {
     const lost = { ...record, state: 'lost' } as const;
     if (isCancelled) this.hide(record);
     else this.show(lost);
-    await this.write(record.id, lost);
+    await this.stored.write(record.id, lost);
     await this.returnCaption(lost);
     if (isCancelled) this.drop(lost);
   }
@@ -267,7 +230,7 @@ export class FilesUnderWay {
 
   private change(record: FilesRecord): Promise<unknown> {
     this.show(record);
-    return this.write(record.id, record);
+    return this.stored.write(record.id, record);
   }
 
   private hide({ id }: FilesRecord): void {
@@ -276,16 +239,7 @@ export class FilesUnderWay {
 
   private drop(record: FilesRecord): void {
     this.hide(record);
-    void this.write(record.id, null);
-  }
-
-  /** Each record is an entry of its own among the drafts, which no other tab writes. Never fails. */
-  private write(id: string, files: FilesRecord | null): Promise<unknown> {
-    const entry = { server: { chatId: id }, dirty: false, local: null, files };
-    this.writes = this.writes
-      .then(() => (this.isSignedOut ? undefined : this.store.set_draft_journal({ chatId: id, entry })))
-      .catch((error) => console.warn('[composer] it is not noted which files are being sent', error));
-    return this.writes;
+    void this.stored.write(record.id, null);
   }
 }
 

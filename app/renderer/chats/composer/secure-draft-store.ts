@@ -51,7 +51,8 @@ export class SecureDraftStore extends DraftStore {
   private async readJournal(): Promise<void> {
     const { journal } = await this.store.get_draft_journal();
     for (const [chatId, entry] of Object.entries(journal as Record<string, DraftEntry>)) {
-      if (typeof entry?.dirty !== 'boolean' || entry.server?.chatId !== chatId || 'files' in entry) continue;
+      if (typeof entry?.dirty !== 'boolean' || entry.server?.chatId !== chatId) continue;
+      if ('files' in entry || 'changes' in entry) continue;
       rememberUnsaved(entry);
       const { local, mutationId, dirty } = this.entry(chatId);
       Object.assign(this.entry(chatId), entry);

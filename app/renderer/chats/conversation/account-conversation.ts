@@ -12,6 +12,7 @@ import {
 } from '../../core/user-error-message';
 import type { MessageActionKind } from '../../e2ee/actions';
 import { isCryptoNetworkError, isOnItsWay } from '../../e2ee/transport-errors';
+import type { BegunChange, ChosenMessage, Progress } from './begun-changes';
 import type { Conversation } from './conversation';
 import { asDeleted } from './plain-history';
 import { ProtectedHistory } from './protected-history';
@@ -22,7 +23,6 @@ const MISSED = {
   title: 'Часть новых сообщений здесь не открыть',
   reason: 'Они отправлены раньше, чем это устройство подключилось к чату. Попросите прислать их ещё раз.',
 };
-const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 
 /** One chat of the account, with what the user does to its messages. */
 export class AccountConversation extends ShownConversation implements Conversation {
@@ -30,7 +30,7 @@ export class AccountConversation extends ShownConversation implements Conversati
   private lastAction: Promise<unknown> = Promise.resolve();
   /** Client ids of forwards that failed, so that a repeated one cannot arrive twice. */
   private readonly unfinishedForwards = new Map<string, string>();
-  /** Resolves once nothing of this chat is being forwarded or deleted any more. */
+  /** Resolves once nothing of this chat is being forwarded, deleted or reacted to any more. */
   allDone: Promise<void> = Promise.resolve();
   private readonly changingPins = new Set<string>();
   private isCheckingPending = false;
@@ -188,7 +188,7 @@ export class AccountConversation extends ShownConversation implements Conversati
     this.clearActionError();
     const isCancelled = this.watchCancellation();
     try {
-      await this.inOrder(async () => {
+      const change = this.inOrder(async () => {
         if (!(await this.isPlainNow())) {
           await this.act('reaction', id, { emoji, operation: isRemoved ? 'remove' : 'toggle' });
           return;
@@ -198,6 +198,7 @@ export class AccountConversation extends ShownConversation implements Conversati
           : chatsApi.addReaction(this.chatId, id, emoji));
         this.plain?.edited(id, { reactions });
       });
+      await this.follow(change);
       takeBack();
     } catch (error) {
       await this.settle(error);
@@ -267,6 +268,8 @@ export class AccountConversation extends ShownConversation implements Conversati
       const id = message && (message.serverId ?? message.id);
       return { messageId, id, takeBack: id ? this.pending.add([id], asDeleted) : () => {} };
     });
+    const chosen = deletions.flatMap(({ id }) => (id ? { id } : []));
+    const note = this.services.begin({ chatId: this.chatId, messages: chosen });
     for (const { messageId, id, takeBack } of deletions) {
       try {
         if (!id) throw new Error('Message not found');
@@ -288,6 +291,7 @@ export class AccountConversation extends ShownConversation implements Conversati
       }
       takeBack();
     }
+    note([]);
     this.showUndeleted(failed, reason);
     void this.services.list.refresh();
     return failed;
@@ -314,55 +318,87 @@ export class AccountConversation extends ShownConversation implements Conversati
   private async forwardAll(
     ...[messageIds, targetChatId, nameOf]: Parameters<Conversation['forward']>
   ): Promise<void> {
-    const messages = messageIds.flatMap((id) => this.find(id) ?? []).filter(isForwardable);
     const { list, refreshChat } = this.services;
+    const keyOf = (id: string) => `${targetChatId}:${id}`;
+    const messages = messageIds
+      .flatMap((id) => this.find(id) ?? [])
+      .filter(isForwardable)
+      .map((message) => {
+        const { id, serverId = id, senderId, text, contentFormat, attachments } = message;
+        const copyId = this.unfinishedForwards.get(keyOf(serverId)) ?? crypto.randomUUID();
+        this.unfinishedForwards.set(keyOf(serverId), copyId);
+        const content = this.plain && { text, contentFormat };
+        const copy = { id: copyId, senderId, senderName: nameOf(message), hasFiles: !!attachments?.length };
+        return { id: serverId, copy: { ...copy, ...content } };
+      });
+    const note = this.services.begin({ chatId: this.chatId, targetChatId, messages });
     try {
-      for (const message of messages) {
-        const id = message.serverId ?? message.id;
-        const key = `${targetChatId}:${id}`;
-        const clientMessageId = this.unfinishedForwards.get(key) ?? crypto.randomUUID();
-        this.unfinishedForwards.set(key, clientMessageId);
-        await this.forwardOne(message, id, targetChatId, clientMessageId, nameOf(message));
-        this.unfinishedForwards.delete(key);
+      for (const [index, message] of messages.entries()) {
+        await this.forwardOne(message, targetChatId);
+        note(messages.slice(index + 1));
+        this.unfinishedForwards.delete(keyOf(message.id));
+        const shownId = this.find(message.id)?.id;
         this.state.setState(({ selectedMessageIds }) => ({
-          selectedMessageIds: selectedMessageIds.filter((one) => one !== message.id && one !== id),
+          selectedMessageIds: selectedMessageIds.filter((one) => one !== message.id && one !== shownId),
         }));
       }
     } catch (error) {
       throw withoutPromise(error);
     } finally {
+      note([]);
       refreshChat(targetChatId);
       void list.refresh();
     }
   }
 
-  private async forwardOne(
-    message: Message,
-    messageId: string,
-    targetChatId: string,
-    clientMessageId: string,
-    senderName: string,
-  ): Promise<void> {
+  private async forwardOne({ id, copy }: ChosenMessage, targetChatId: string): Promise<void> {
+    if (!copy) return;
     const { list, chatsApi, protectedChats, legacyHistory } = this.services;
     const wasPlain = !!this.plain;
     const [source, target] = await Promise.all([list.cryptoMode(this.chatId), list.cryptoMode(targetChatId)]);
     if (wasPlain && (legacyHistory.purged || source !== 'legacy_plain')) throw new Error(historyGoneText);
     if (source === 'legacy_plain' && target === 'legacy_plain') {
-      await chatsApi.forwardMessage(this.chatId, messageId, targetChatId, clientMessageId);
+      await chatsApi.forwardMessage(this.chatId, id, targetChatId, copy.id);
       return;
     }
-    const { senderId, text, contentFormat } = message;
+    const { senderId, senderName, text, contentFormat } = copy;
     const attribution = { senderId, senderDisplayName: senderName || 'Пользователь' };
     if (target === 'legacy_plain') throw new Error(protectedTargetText);
     if (source !== 'legacy_plain') {
-      await protectedChats.forward(this.chatId, messageId, targetChatId, attribution, clientMessageId);
+      await protectedChats.forward(this.chatId, id, targetChatId, attribution, copy.id);
       return;
     }
-    if (message.attachments?.length) throw new Error(protectedTargetText);
+    if (copy.hasFiles) throw new Error(protectedTargetText);
     const snapshot = { textSource: text ?? '', contentFormat };
-    const copyId = UUID.test(clientMessageId) ? clientMessageId : crypto.randomUUID();
     const messageData = { forward: { snapshot, attribution } };
-    await protectedChats.sendCopy(targetChatId, copyId, text ?? '', { contentFormat, messageData });
+    await protectedChats.sendCopy(targetChatId, copy.id, text ?? '', { contentFormat, messageData });
+  }
+
+  /** Goes on with what the user had begun in a page that has ended. Fails if another try may help. */
+  goOn(change: BegunChange, note: Progress): Promise<void> {
+    return this.follow(this.finish(change, note));
+  }
+
+  private async finish({ messages, targetChatId }: BegunChange, note: Progress): Promise<void> {
+    const title = targetChatId ? 'Не удалось переслать сообщение' : 'Не удалось удалить сообщение';
+    const ids = messages.map(({ id }) => id);
+    const takeBack = targetChatId ? () => {} : this.pending.add(ids, asDeleted);
+    try {
+      for (const [index, message] of messages.entries()) {
+        await (targetChatId
+          ? this.forwardOne(message, targetChatId)
+          : this.inOrder(() => this.deleteOne(message.id))
+        ).catch((error) => {
+          if (isOnItsWay(error)) return;
+          if (isUnanswered(error) || error instanceof TypeError) throw error;
+          this.showErrorUntil(() => !targetChatId && !!this.find(message.id)?.isDeleted, title, error);
+        });
+        note(messages.slice(index + 1));
+      }
+    } finally {
+      takeBack();
+      if (targetChatId) this.services.refreshChat(targetChatId);
+    }
   }
 
   // Messages on their way out

@@ -4,6 +4,7 @@ import type { CancelOutcome } from '../../e2ee/actions';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { AccountChatList } from '../list/account-chat-list';
 import type { ReadByOthers } from '../read-by-others';
+import type { BegunChanges } from './begun-changes';
 
 /** The account's messages on their way out, as its conversations show them. */
 export interface UnsentMessages {
@@ -56,6 +57,8 @@ export interface ConversationServices {
   readonly legacyHistory: { readonly purged: boolean };
   readonly readByOthers: Pick<ReadByOthers, 'get'>;
   readonly unsent: UnsentMessages;
+  /** Should the page end before it is done, the next one goes on with it. */
+  readonly begin: BegunChanges['begin'];
   /**
    * Lets the others know what the user has seen last; with `isAll`, that everything in the chat is read. With `isRestUnread`
    * the chat keeps its badge. Returns whether the service has it.

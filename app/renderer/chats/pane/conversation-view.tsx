@@ -311,6 +311,12 @@ function MessageArea({ conversation }: { conversation: Conversation }) {
   const afterMessages = use(AfterMessagesContext);
   const offline = useOfflineMode();
   const isLocked = useStore(state, ({ localHistoryState }) => localHistoryState === 'locked');
+  const isProtected = useStore(state, ({ cryptoMode }) => cryptoMode === 'e2ee_required');
+  // Written before the user came: others see it, and wonder why they are asked for it.
+  const hasEarlier = useStore(
+    useChats().list.state,
+    ({ chats }) => isProtected && !!chats.find(({ id }) => id === conversation.chatId)?.lastMessageAt,
+  );
 
   // Nothing has failed, and the composer says what the chat is waiting for.
   const isWaiting = isEnrolling && (error === PREPARING_TEXT || isKeyWaitingText(error));
@@ -357,7 +363,9 @@ function MessageArea({ conversation }: { conversation: Conversation }) {
           ? 'На этом устройстве нет доступных сообщений этого чата. Подключитесь к сети для загрузки.'
           : isLocked
             ? 'Защищённая история ещё синхронизируется.'
-            : 'Сообщений пока нет. Начните разговор.'}
+            : hasEarlier
+              ? 'Написанное здесь раньше вам не видно. Попросите переслать важное.'
+              : 'Сообщений пока нет. Начните разговор.'}
       </EmptyState>
       {afterMessages}
     </div>

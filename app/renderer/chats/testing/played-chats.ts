@@ -165,6 +165,7 @@ export class PlayedService {
       retry: vi.fn(),
       discard: vi.fn(),
     },
+    begin: () => () => {},
     markRead: vi.fn(async () => true),
     isConnected: () => this.connected,
     joinChat: vi.fn(async () => ({ ok: true })),

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { beforeClosing } from '../closing';
 import { userErrorMessage } from '../user-error-message';
 
 /** One request at a time, with its failure. */
@@ -12,13 +13,18 @@ export function useAction() {
     running.current = true;
     setBusy(true);
     setError(null);
+    let over = () => {};
     try {
-      await action();
+      const work = action();
+      // It may take several requests, and would stay half done.
+      over = beforeClosing(() => work);
+      await work;
       return true;
     } catch (failure) {
       setError(userErrorMessage(failure));
       return false;
     } finally {
+      over();
       running.current = false;
       setBusy(false);
     }

@@ -7,6 +7,7 @@ import type {
   SystemSoundName,
 } from '../../../src/bridge/types';
 import { fetchAttachmentBlob } from '../../content/fetch-attachment-blob';
+import { savedFileName } from '../../content/media-files';
 import { waitForCryptoQuiet } from '../../e2ee/crypto-activity';
 import type { PlatformAdapter, PlatformCapabilities } from '../platform';
 import { CryptoStoreClient, SWEEP_INTERVAL_MS } from './crypto-store-client';
@@ -222,7 +223,8 @@ export class WebPlatformAdapter implements PlatformAdapter {
   onUserLinkOpen = never;
 
   async saveAttachment(url: string, suggestedName: string) {
-    saveBlob(await fetchAttachmentBlob(url, this.getToken()), suggestedName);
+    const file = await fetchAttachmentBlob(url, this.getToken());
+    saveBlob(file, savedFileName(file, suggestedName));
     return { saved: true };
   }
 

@@ -1,5 +1,6 @@
 import { ApiError, type OwnProfile, type PrivacySettings, type ProfileChanges } from '@nadri/api-client';
 import { createStore } from 'zustand/vanilla';
+import { beforeClosing } from '../../core/closing';
 import { within } from '../../core/time-limit';
 import { userErrorMessage } from '../../core/user-error-message';
 import { LatestRunner } from '../latest-runner';
@@ -145,6 +146,7 @@ export class ProfileForm {
       await this.savePrivacy(privacy.edited);
     });
     lastSave = save.catch(() => {});
+    const over = beforeClosing(() => save);
     try {
       await save;
       // The avatar may have failed meanwhile.
@@ -155,6 +157,8 @@ export class ProfileForm {
       this.state.setState({ saving: false });
       const isTaken = error instanceof ApiError && error.status === 409;
       this.fail(NOT_SAVED, isTaken ? USERNAME_TAKEN : userErrorMessage(error));
+    } finally {
+      over();
     }
   }
 

@@ -8,12 +8,14 @@ export interface DraftJournalEntry {
   local: { text: string; [field: string]: unknown } | null;
   /** A message with files that is being sent has an entry of its own, which null ends. */
   files?: unknown;
+  /** So have messages that are being deleted or forwarded. */
+  changes?: unknown;
   [field: string]: unknown;
 }
 
 export interface DraftJournal {
   version: 1;
-  /** By chat id, or "direct:" and a user id; for files by an id of their own. */
+  /** By chat id, or "direct:" and a user id; for files and changes by an id of their own. */
   entries: Record<string, DraftJournalEntry>;
 }
 
@@ -33,7 +35,7 @@ export const draftJournalCodec: ProtectedJsonCodec<DraftJournal> = {
     if (op !== 'set_draft_journal' || !CHAT_KEY.test(key) || !isEntryOf(key, entry)) {
       throw new Error('Некорректный защищённый черновик.');
     }
-    if (entry.files === null) delete state.entries[key];
+    if (entry.files === null || entry.changes === null) delete state.entries[key];
     else state.entries[key] = copyJson(entry);
     return { saved: true };
   },

@@ -43,6 +43,7 @@ import {
 import {
   type FileGroup,
   filesFromClipboard,
+  filesOf,
   movedFiles,
   type SortableFile,
   sortableFiles,
@@ -152,7 +153,7 @@ function DialogFiles({
       setDropTarget(false);
       if (event.dataTransfer.files.length === 0) return;
       event.preventDefault();
-      add([...event.dataTransfer.files]);
+      add(filesOf(event.dataTransfer));
     },
     onPaste(event: ClipboardEvent) {
       const files = filesFromClipboard(event.clipboardData);

@@ -44,7 +44,22 @@ export function movedFiles(items: readonly SortableFile[], from: string, to: str
   return reorderWithinGroup(files, source.sourceIndex, target.sourceIndex, group);
 }
 
+const folders = new WeakSet<File>();
+
+export const isFolder = (file: File): boolean => folders.has(file);
+
+/** A dropped or pasted folder looks like a small file, but can't be read. */
+export function filesOf({ files, items }: DataTransfer): File[] {
+  const entries = [...(items ?? [])]
+    .filter(({ kind }) => kind === 'file')
+    .map((item) => item.webkitGetAsEntry());
+  const given = [...files];
+  for (const [index, file] of given.entries()) if (entries[index]?.isDirectory) folders.add(file);
+  return given;
+}
+
 /** Spreadsheets and editors also copy a picture of the text; then only the text is pasted. */
-export function filesFromClipboard({ files, types }: DataTransfer): File[] {
-  return types.includes('text/plain') && types.includes('text/html') ? [] : [...files];
+export function filesFromClipboard(clipboard: DataTransfer): File[] {
+  const { types } = clipboard;
+  return types.includes('text/plain') && types.includes('text/html') ? [] : filesOf(clipboard);
 }

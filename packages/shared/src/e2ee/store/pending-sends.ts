@@ -139,6 +139,8 @@ export const pendingSendOperations = {
     // encrypted again.
     const removed = [isPending && pending, isDeferred && deferred].filter((send) => !!send);
     const upload = heldBy(record, chatId, 'attachmentUpload');
+    const isEncrypted = [pending, deferred].some((send) => send && send.messageId === upload?.messageId);
+    if (input.isUnencrypted && isEncrypted) return { result: { cancelled: false } };
     const isUpload =
       upload?.clientEventId === clientEventId ||
       removed.some(({ messageId }) => messageId === upload?.messageId);

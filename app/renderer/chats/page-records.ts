@@ -1,0 +1,100 @@
+import { storeClient } from '../e2ee/store-client';
+import type { CryptoRuntime } from '../e2ee/transport-services';
+
+export interface PageRecordsServices {
+  readonly userId: string;
+  readonly runtime: Pick<CryptoRuntime, 'invokeCrypto'>;
+  /** Tell which pages are still open. */
+  readonly locks?: Pick<LockManager, 'request'>;
+}
+
+interface PageRecord {
+  readonly id: string;
+  /** The page that is at it. */
+  readonly pageId: string;
+}
+
+/** What the page is at, kept on the device: when the page ends before that is done, the next one takes it over. */
+export class PageRecords<Kind extends PageRecord> {
+  readonly pageId = crypto.randomUUID();
+  private writes: Promise<unknown> = Promise.resolve();
+  private isSignedOut = false;
+
+  private readonly store = storeClient((operation, input) =>
+    this.services.runtime.invokeCrypto(this.services.userId, operation, { ...input }),
+  );
+
+  constructor(
+    private readonly field: 'files' | 'changes',
+    private readonly services: PageRecordsServices,
+  ) {}
+
+  /** Others leave this page its records until the returned function is called. */
+  hold(): () => void {
+    let end = () => {};
+    const isOver = new Promise<void>((resolve) => {
+      end = resolve;
+    });
+    this.services.locks?.request(this.lockOf(this.pageId), () => isOver).catch(() => {});
+    return end;
+  }
+
+  private lockOf(pageId: string): string {
+    return `nadri-${this.field}-${pageId}`;
+  }
+
+  /** What the sign-out cuts off keeps its record for the next sign-in. */
+  signedOut(): void {
+    this.isSignedOut = true;
+  }
+
+  private async stored(): Promise<Kind[]> {
+    const { journal } = await this.store.get_draft_journal();
+    return Object.values(journal as Record<string, { [field: string]: Kind | undefined }>).flatMap(
+      (entry) => entry[this.field] ?? [],
+    );
+  }
+
+  /** Calls `taken` with each thing that a page was at which has ended, as `prepare` has made it. */
+  async takeOver(
+    taken: (record: Kind) => void,
+    prepare: (record: Kind) => Promise<Kind> = async (record) => record,
+  ): Promise<void> {
+    for (const record of await this.stored()) {
+      const own = record.pageId === this.pageId ? undefined : await this.takeOverOne(record, prepare);
+      if (own) taken(own);
+    }
+  }
+
+  /** Its page may be another tab, which is still at it. */
+  private async takeOverOne(
+    { id, pageId }: Kind,
+    prepare: (record: Kind) => Promise<Kind>,
+  ): Promise<Kind | undefined> {
+    const { locks } = this.services;
+    const take = async (): Promise<Kind | undefined> => {
+      const record = (await this.stored()).find((one) => one.id === id);
+      if (record?.pageId !== pageId) return undefined;
+      const own = { ...(await prepare(record)), pageId: this.pageId };
+      await this.write(id, own);
+      return own;
+    };
+    if (!locks) return take();
+    const lock = this.lockOf(pageId);
+    return locks.request(lock, { ifAvailable: true }, async (isOver) => (isOver ? take() : undefined));
+  }
+
+  /** Each record is an entry of its own among the drafts, which no other tab writes. Null ends it. Never fails. */
+  write(id: string, record: Kind | null): Promise<unknown> {
+    const entry = { server: { chatId: id }, dirty: false, local: null, [this.field]: record };
+    this.writes = this.writes
+      .then(() => (this.isSignedOut ? undefined : this.store.set_draft_journal({ chatId: id, entry })))
+      .catch((error) => console.warn(`[chats] it is not noted which ${this.field} are under way`, error));
+    return this.writes;
+  }
+
+  /** Resolves once all that was written is stored. */
+  get allWritten(): Promise<unknown> {
+    return this.writes;
+  }
+}
