@@ -21,7 +21,14 @@ export class MediaPlaybackCoordinator {
       if (other !== element && (other === active || !other.paused)) pause();
     }
   }
+
+  pause(): void {
+    for (const [element, pause] of [...this.registered]) if (!element.paused) pause();
+  }
 }
+
+/** A call begins: what played meanwhile would go on over the other one's voice, behind the window of the call. */
+export const pauseMedia = (): void => mediaPlayback.pause();
 
 const mediaPlayback = new MediaPlaybackCoordinator();
 

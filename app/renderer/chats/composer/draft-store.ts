@@ -65,6 +65,8 @@ export abstract class DraftStore {
   private readonly preparing = new Map<string, Set<Waiter>>();
   /** Another device may have changed them since they were last read. */
   private readonly unread = new Set<string>();
+  /** Of chats that the service no longer has for the account. They may be back after an outage. */
+  private readonly refused = new Set<string>();
 
   protected constructor(protected readonly listener: DraftListener) {}
 
@@ -164,12 +166,14 @@ export abstract class DraftStore {
     try {
       answer = await this.write(chatId, server.revision, mutationId, local);
     } catch (error) {
+      if (isChatGone(error)) this.refused.add(chatId);
       // The service may have it all the same, and this device may have seen that already.
-      if (!this.isClosed(chatId) && entry.dirty && !isChatGone(error)) {
+      else if (!this.isClosed(chatId) && entry.dirty) {
         this.listener.error(chatId, this.syncFailedText(chatId));
       }
       throw error;
     }
+    this.refused.delete(chatId);
     if (this.isClosed(chatId)) return;
     delete entry.writing;
     this.listener.error(chatId, null);
@@ -324,7 +328,10 @@ export abstract class DraftStore {
    */
   async reconnect(shownChatIds: readonly string[], hasMissedEvents: boolean): Promise<void> {
     await this.ready();
-    const waiting = [...this.entries].filter(([, entry]) => entry.dirty && !entry.conflict);
+    if (hasMissedEvents) this.refused.clear();
+    const waiting = [...this.entries].filter(
+      ([chatId, entry]) => entry.dirty && !entry.conflict && !this.refused.has(chatId),
+    );
     for (const [chatId] of waiting) await this.flush(chatId).catch(() => {});
     const others = [...this.entries].filter(
       ([chatId, { local, dirty }]) => local && !dirty && (hasMissedEvents || this.unread.has(chatId)),

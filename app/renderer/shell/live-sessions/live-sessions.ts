@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { pauseMedia } from '../../audio/media-playback';
 import { isTerminal } from '../../calls/call-state';
 import type { CallStartTarget, DirectCallController } from '../../calls/direct-call-controller';
 import type { AccountPart } from '../../core/account-part';
@@ -183,7 +184,11 @@ export class LiveSessions implements AccountPart {
     await this.leaveVoiceFor(
       'accept_call_from_voice_channel',
       // Not awaited: accepting may first have to ask for the microphone.
-      () => isStillRinging() && void this.call.accept(),
+      () => {
+        if (!isStillRinging()) return;
+        pauseMedia();
+        void this.call.accept();
+      },
       isStillRinging,
     );
   }
@@ -198,6 +203,7 @@ export class LiveSessions implements AccountPart {
     await this.leaveVoiceFor('start_call_from_voice_channel', () => {
       const state = this.call.state.getState();
       if (state.status !== 'idle' && !isTerminal(state)) throw new UserError('Другой звонок уже активен');
+      pauseMedia();
       this.call.startCall(target);
     });
   }
