@@ -18,6 +18,8 @@ export interface ChatCryptoState extends GroupPolicyState {
   /** The credential key that each member joined with, by device. */
   credentialBindings: Record<string, string>;
   rekeyRequired: boolean;
+  /** Members that ask to be let in again, and can read nothing until then. */
+  waitingDeviceIds?: string[];
   /** Devices that have a key package ready. */
   joinableDeviceIds?: string[];
   /** Milliseconds since the epoch, by device. */

@@ -1,10 +1,12 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import type { TestClient } from '@nadri/local-service/testing/client';
+import { enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { type DeviceRoster, rosterEventText } from '@nadri/shared/e2ee/roster-trust';
 import { transferText } from '@nadri/shared/e2ee/transfer-package';
 import type { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import type { ChatHistory } from '../../renderer/e2ee/history';
 import type { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
+import { errorText } from '../../renderer/e2ee/transport-errors';
 import type { CryptoRuntime, ServiceAnswer, TransportServices } from '../../renderer/e2ee/transport-services';
 
 export type TransportClass<T> = new (
@@ -89,6 +91,9 @@ export async function createGroup([owner, ...others]: readonly [Device, ...Devic
     participantIds: others.map(({ userId }) => userId),
     cryptoMode: 'e2ee_enrolling',
   });
-  await owner.transport.resumeEnrollment(body.chatId);
+  await owner.transport.resumeEnrollment(body.chatId).catch((error) => {
+    // Nobody else has a device yet.
+    if (errorText(error) !== enrollmentParticipantWaiting) throw error;
+  });
   return body.chatId;
 }

@@ -468,7 +468,7 @@ test('a new group that the service once gives for a first message goes on, and t
   const vera = world.install(client);
   await vera.transport.registerFirstDevice();
   await vera.transport.ensureKeyPackage();
-  await maintain(anna);
+  await anna.transport.resumeEnrollment(groupId);
   await anna.transport.send(groupId, 'Вера, привет');
   expect(await vera.read(groupId)).toEqual(['Вера, привет']);
 });

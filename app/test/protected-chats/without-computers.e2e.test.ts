@@ -75,6 +75,7 @@ test('what is written to somebody who has only just registered waits for their f
   await expect(anna.transport.send(chatId, 'добро пожаловать')).rejects.toThrow(enrollmentParticipantWaiting);
   await nina.transport.registerFirstDevice();
   await nina.transport.ensureKeyPackage();
+  await anna.transport.resumeEnrollment(chatId);
   await anna.transport.send(chatId, 'добро пожаловать');
   expect(await nina.read(chatId)).toEqual(['добро пожаловать']);
 });
@@ -94,6 +95,7 @@ test('files that could not be forwarded to a chat without readers do not turn up
   expect(await anna.transport.unsentMessages(targetId)).toEqual([]);
   await nina.transport.registerFirstDevice();
   await nina.transport.ensureKeyPackage();
+  await anna.transport.resumeEnrollment(targetId);
   await maintain(anna);
   expect(await nina.read(targetId)).toEqual([]);
   await forward();

@@ -200,8 +200,8 @@ export class AccountChatList implements ChatList {
       else this.partners.delete(id);
     }
     const wrong = Object.entries(known.partners).filter(([id, userId]) => told[id] && told[id] !== userId);
-    // Whoever has a protected chat with the user has no plain one.
-    this.addCryptoModes(Object.fromEntries(known.doubles.map((id) => [id, 'e2ee_enrolling'])));
+    // Whoever has a protected chat with the user has no plain one. The service may have named them only once.
+    this.addCryptoModes(Object.fromEntries(known.doubles.map((id) => [id, 'e2ee_enrolling'])), false);
     return wrong.length + known.doubles.length > 0;
   }
 
@@ -375,7 +375,7 @@ export class AccountChatList implements ChatList {
     return new Set(chatIds.filter((id, index) => checks[index]?.has(id)));
   }
 
-  private addCryptoModes(told: Readonly<Record<string, ChatCryptoMode>>): void {
+  private addCryptoModes(told: Readonly<Record<string, ChatCryptoMode>>, isLasting = true): void {
     const { chatCryptoModes } = this.state.getState();
     const changed = { ...chatCryptoModes };
     for (const [id, mode] of Object.entries(told)) {
@@ -383,7 +383,7 @@ export class AccountChatList implements ChatList {
       const known = chatCryptoModes[id];
       const highest = moreProtected(known, PROTECTION.includes(possible) ? possible : 'e2ee_enrolling');
       changed[id] = highest;
-      if (highest !== known && highest !== 'legacy_plain') {
+      if (isLasting && highest !== known && highest !== 'legacy_plain') {
         this.services.seenChats.noteProtection(id, highest);
       }
     }

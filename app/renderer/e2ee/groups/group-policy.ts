@@ -148,6 +148,7 @@ export class GroupPolicy {
       this.groups.groupState(chatId),
     ]);
     const reached = new Set([...memberDevices(state), ...(state?.deferredHistoryDeviceIds ?? [])]);
+    for (const id of state?.waitingDeviceIds ?? []) reached.delete(id);
     const others = otherReaders(rosters, this.link.userId);
     const admitted = others.filter(({ userId }) => !outside.has(userId));
     if (readingDevices(admitted).some(({ id }) => reached.has(id))) return null;
@@ -180,7 +181,9 @@ export class GroupPolicy {
   async completeRosters(chatId: string): Promise<ChatRoster[]> {
     const rosters = await this.rosters.checkedRosters(chatId);
     const others = otherReaders(rosters, this.link.userId);
-    if (others.length && !readingDevices(others).length) {
+    // Whoever has never had a device is in no roster.
+    const isAlone = !others.length && !(await this.rosters.hasOtherParticipants(chatId));
+    if (!isAlone && !readingDevices(others).length) {
       throw new ChatWaitingError(enrollmentParticipantWaiting);
     }
     return rosters;

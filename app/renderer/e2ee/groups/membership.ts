@@ -320,6 +320,24 @@ export class Membership {
     });
   }
 
+  /** Whoever asks to be let in again could never read what is written before. */
+  async letBackIn(chatId: string): Promise<void> {
+    const { id: ownId } = await this.link.identity();
+    const { backInTries } = this.link.coordination;
+    const keyOf = (id: string) => `${ownId}:${chatId}:${id}`;
+    const { waitingDeviceIds = [] } = (await this.groups.groupState(chatId)) ?? {};
+    const waiting = waitingDeviceIds.filter(
+      (id) => id !== ownId && performance.now() >= (backInTries.get(keyOf(id)) ?? 0),
+    );
+    if (!waiting.length) return;
+    // One without keys must not delay each message.
+    for (const id of waiting) backInTries.set(keyOf(id), performance.now() + DENIED_KEYS_MS);
+    await this.maintainGroupMaterial(chatId).catch((error) => {
+      console.warn('[crypto] a device can not be let in again yet', chatId, error);
+    });
+    this.link.forgetAnswers();
+  }
+
   private async refreshMember(chatId: string, refreshWelcomeId: string, deviceId: string): Promise<void> {
     const { rosters, undecided } = await this.rosters.groupDevices(chatId);
     if (undecided.has(deviceId)) return;

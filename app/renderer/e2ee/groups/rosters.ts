@@ -230,12 +230,12 @@ export class Rosters {
     }
   }
 
-  /** Refuses a group and the chat of anybody else. */
+  /** Refuses a group, a channel and the chat of anybody else. */
   async assertNobodyElse(chatId: string, partnerId: string): Promise<void> {
     const known = [this.link.userId, partnerId];
     const { type, participants: listed = [] } = await this.chat(chatId);
     // Whoever has no device yet is in no roster.
-    const isOther = type === 'group' || listed.some(({ userId }) => !known.includes(userId));
+    const isOther = type !== 'direct' || listed.some(({ userId }) => !known.includes(userId));
     if (isOther) throw new Error('SECURITY_CHAT_ROSTER');
     const hasGroup = !!(await this.groups.localCheckpoint(chatId)).groupId;
     const participants = await this.withCurrentRosters(async () => {
@@ -364,7 +364,7 @@ export class Rosters {
     if (!members.length || members.some(({ deviceId }) => !allowed.has(deviceId))) return;
     // The list may have said it only once.
     const chat = await this.chat(chatId).catch(() => null);
-    if (chat && chat.type !== 'group') await this.link.store.note_partner({ chatId, partnerId });
+    if (chat?.type === 'direct') await this.link.store.note_partner({ chatId, partnerId });
   }
 
   private async resetContext(chatId: string, rosters: readonly ChatRoster[], alive = () => true) {

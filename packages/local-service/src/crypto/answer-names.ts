@@ -45,6 +45,7 @@ export class AnswerNames {
       ...this.#rosterRows(chat, participants),
       JSON.stringify([place, sequence === 0, this.admissions.list(chat.id), [...capabilities].sort()]),
       this.#rows(members, chat.id),
+      this.groups.waitingDevices(chat.id).join(),
       this.#rows(joinable, JSON.stringify(participants.readers), this.clock(), chat.id),
     ]);
   }

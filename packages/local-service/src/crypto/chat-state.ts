@@ -46,6 +46,7 @@ export class ChatStates {
           .map((one) => [one.deviceId, one.leafExpiresAt]),
       ),
       rekeyRequired: this.groups.needsRekey(chat.id),
+      waitingDeviceIds: this.groups.waitingDevices(chat.id),
       joinableDeviceIds: [...this.joinableDevices(chat.id)],
       ...(policyProof && { membershipPolicy: policyProof.policy, membershipPolicyProof: policyProof }),
       canUseReadyDevices: !policyProof && capabilities.has('ready-devices-v1'),

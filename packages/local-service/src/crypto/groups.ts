@@ -169,14 +169,18 @@ export class Groups {
 
   /** The active members with keys of the group: whoever asks to be let in again has none, and can let nobody in. */
   insiders(key: string): GroupMember[] {
+    const waiting = this.waitingDevices(key);
+    return this.members(key).filter(
+      ({ deviceId }) => !waiting.includes(deviceId) && this.rosters.device(deviceId)?.status === 'active',
+    );
+  }
+
+  waitingDevices(key: string): string[] {
     const requests = this.database.all<{ deviceId: string }>(
-      'SELECT recipientDeviceId AS deviceId FROM refreshRequests WHERE groupKey = ?',
+      'SELECT recipientDeviceId AS deviceId FROM refreshRequests WHERE groupKey = ? ORDER BY deviceId',
       key,
     );
-    const outside = new Set(requests.map(({ deviceId }) => deviceId));
-    return this.members(key).filter(
-      ({ deviceId }) => !outside.has(deviceId) && this.rosters.device(deviceId)?.status === 'active',
-    );
+    return requests.map(({ deviceId }) => deviceId);
   }
 
   /** A new group of one device. Event numbers continue across groups. */
