@@ -43,8 +43,16 @@ function newestFirst(messages: readonly LocalMessage[]): LocalMessage[] {
     );
 }
 
+/** Whether a text has the letters of all these words. Reading the markup of a whole chat would take long. */
+function mayHave(words: readonly string[], text: string): boolean {
+  if (text.includes('](')) return true;
+  const letters = searchForm(text).replace(/\P{L}+/gu, '');
+  return words.every((word) => letters.includes(word));
+}
+
 /** Signs of markup may stand between the words that the reader sees side by side. */
-const asRead = (text: string) => (MARKUP.test(text) ? plainPreview(text, Number.POSITIVE_INFINITY) : text);
+const asRead = (text: string, words: readonly string[]) =>
+  MARKUP.test(text) && mayHave(words, text) ? plainPreview(text, Number.POSITIVE_INFINITY) : text;
 
 export function searchMessageFragments(
   messages: readonly LocalMessage[],
@@ -52,11 +60,12 @@ export function searchMessageFragments(
 ): MessageSearchResult[] {
   const needle = searchForm(query.trim());
   if (!needle) return [];
+  const words = needle.split(/\P{L}+/u);
   const matches = (text: string) => searchForm(text).includes(needle);
   return newestFirst(messages).flatMap(
     ({ id, text, attachments, senderId, senderDisplayName, createdAt }) => {
       const names = attachments?.map(({ originalName }) => originalName) ?? [];
-      const source = [text, ...names].find(matches) ?? asRead(text);
+      const source = [text, ...names].find(matches) ?? asRead(text, words);
       if (!matches(source)) return [];
       const author = { id: senderId, displayName: senderDisplayName || NAMELESS };
       return [{ messageId: id, fragment: searchFragment(source, needle), author, createdAt }];
