@@ -13,8 +13,12 @@ const DOUBLE_TAP_MS = 500;
 const DOUBLE_TAP_PX = 24;
 const CONTROL = 'a, button, input, label, select, summary, textarea, [role], [tabindex]';
 
-const purposeOf = (target: EventTarget | null) =>
-  target instanceof Element ? target.closest<HTMLElement>('[data-purpose]')?.dataset['purpose'] : undefined;
+/** What opens something closes it with the next click: the rest of a double click would take it away again. */
+function purposeOf(target: EventTarget | null): string | undefined {
+  if (!(target instanceof Element)) return undefined;
+  const button = target.closest<HTMLElement>('[data-purpose], button[aria-expanded]');
+  return button?.dataset['purpose'] ?? button?.getAttribute('aria-expanded') ?? undefined;
+}
 
 function countTaps({ pointerType, timeStamp, clientX, clientY }: PointerEvent, last?: Press): number {
   const isRepeated =

@@ -313,6 +313,7 @@ function ParticipantToggle({ selected, name, onClick }: ParticipantToggleProps) 
     <Button
       look="icon"
       aria-pressed={selected}
+      data-purpose={selected ? 'remove' : 'add'}
       aria-label={`${selected ? 'Убрать' : 'Добавить'} ${name}`}
       onClick={onClick}
     >

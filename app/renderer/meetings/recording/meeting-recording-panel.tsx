@@ -95,6 +95,7 @@ function OwnRecordings({ recording }: { recording: MeetingRecordings }) {
   const { recordings, isBusy, isDownloading } = useStore(recording.state);
   const [isOpen, setOpen] = useState(false);
   const [deleted, setDeleted] = useState<MeetingRecording | null>(null);
+  const [downloaded, setDownloaded] = useState<MeetingRecording | null>(null);
   return (
     <>
       <Popover open={isOpen} onOpenChange={setOpen}>
@@ -109,7 +110,17 @@ function OwnRecordings({ recording }: { recording: MeetingRecordings }) {
                 <Description recording={one} />
                 <div className={styles.actions}>
                   {RECORDING_STATES[one.state]?.hasFile && (
-                    <Button small disabled={isDownloading} onClick={() => recording.download(one)}>
+                    <Button
+                      small
+                      // Hours of video take minutes.
+                      busy={isDownloading && one.id === downloaded?.id}
+                      busyLabel="Скачивается…"
+                      disabled={isDownloading && one.id !== downloaded?.id}
+                      onClick={() => {
+                        setDownloaded(one);
+                        void recording.download(one);
+                      }}
+                    >
                       Скачать
                     </Button>
                   )}

@@ -11,6 +11,9 @@ const APPLICATION_PREFERENCES: Preferences = {
   profile: { password_manager_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  // Our windows have no place for the engine's own list of what it has saved, and where.
+  download: { prompt_for_download: true },
+  download_bubble: { partial_view_enabled: false },
 };
 
 /** Turns the engine's own offers off in its profile, keeping all else. The engine must not run on it. */
