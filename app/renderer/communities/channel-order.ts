@@ -17,12 +17,34 @@ export interface ChannelGroup {
   readonly channels: readonly CommunityChannel[];
 }
 
+interface Named {
+  readonly id: string;
+  readonly name: string;
+}
+
 type Structure = Pick<Community, 'categories' | 'channels'>;
 
 const byPosition = (one: { position: number }, other: { position: number }) => one.position - other.position;
 
 export const sortedCategories = ({ categories }: Pick<Community, 'categories'>): CommunityCategory[] =>
   [...categories].sort(byPosition);
+
+/** What tells the channel from another one of the same name: each course may have its own "Homework". */
+export function tellingCategory(
+  { categories, channels }: { readonly categories: readonly Named[]; readonly channels: readonly Named[] },
+  { id, name, categoryId }: Named & { readonly categoryId?: string | null },
+): string | null {
+  const hasNamesake = channels.some(
+    (other) => other.id !== id && searchForm(other.name) === searchForm(name),
+  );
+  return (hasNamesake && categories.find((category) => category.id === categoryId)?.name) || null;
+}
+
+/** As it is called away from its category. */
+export function fullChannelName(community: Structure, channel: CommunityChannel): string {
+  const category = tellingCategory(community, channel);
+  return category ? `${channel.name} · ${category}` : channel.name;
+}
 
 const channelsIn = ({ channels }: Pick<Community, 'channels'>, categoryId: string | null) =>
   channels.filter((channel) => channel.categoryId === categoryId).sort(byPosition);

@@ -403,13 +403,19 @@ export class OutboxDeliveryQueue {
     await this.services.locks?.request(attemptLock(id), async () => {});
   }
 
-  /** Deletes the unsent messages of a chat that no longer exists. */
-  async removeChat(chatId: string): Promise<void> {
+  /** Deletes the unsent messages of a lost chat, each as soon as `keep` has its text. */
+  async removeChat(
+    chatId: string,
+    keep: (item: OutboxItem) => Promise<void> = async () => {},
+  ): Promise<void> {
     const unsent = [...this.items.values()].filter(
       (item) => item.chatId === chatId && item.state !== 'accepted',
     );
     for (const { id } of unsent) this.held.add(id);
-    for (const { id } of unsent) await this.remove(id);
+    for (const item of unsent) {
+      await keep(item);
+      await this.remove(item.id);
+    }
   }
 
   // Delivery

@@ -264,9 +264,9 @@ export class Outbox implements AccountPart {
     return 'cancelled';
   }
 
-  /** The account has lost the chat. */
+  /** The account has lost the chat, perhaps by a slip that is soon put right: its texts wait there as a draft. */
   removeChat(chatId: string): Promise<void> {
-    return this.queue.removeChat(chatId);
+    return this.queue.removeChat(chatId, this.services.returnToDraft);
   }
 
   /** Cancels the unsent messages of a protected chat, or one of them alone. Texts return to the chat's draft. */

@@ -11,6 +11,8 @@ import { ConversationView } from './conversation-view';
 interface ChannelPaneProps {
   chatId: string;
   name: string;
+  /** The category of a channel whose name isn't enough. */
+  category?: string | null;
   icon: ReactNode;
   participants: readonly ChatParticipant[];
   mentions: MentionContext;
@@ -32,6 +34,7 @@ interface ChannelPaneProps {
 export function ChannelPane({
   chatId,
   name,
+  category,
   icon,
   participants,
   mentions,
@@ -46,7 +49,14 @@ export function ChannelPane({
 }: ChannelPaneProps) {
   const [isSearchOpen, setSearchOpen] = useState(false);
   const header = (
-    <ChatHeader title={name} avatar={icon} tabs={tabs} onBack={onBack} backLabel="Вернуться к списку каналов">
+    <ChatHeader
+      title={name}
+      avatar={icon}
+      status={category}
+      tabs={tabs}
+      onBack={onBack}
+      backLabel="Вернуться к списку каналов"
+    >
       {children}
       <SearchToggle
         isOpen={isSearchOpen && !stage}

@@ -2,6 +2,7 @@ import { LogOut, Trash2 } from 'lucide-react';
 import { type ComponentType, useEffect, useState } from 'react';
 import { useIsLeft } from '../../core/forms/use-is-left';
 import { ConfirmDialog } from '../../ui/alert-dialog';
+import { tellingCategory } from '../channel-order';
 import { openCommunityOf } from '../communities';
 import { useCommunities, useCommunitiesState } from '../communities-context';
 import type { CommunityDialog, CommunityDialogProps } from '../community-dialog';
@@ -111,6 +112,7 @@ function DeleteCategoryDialog({ community, dialog, onClose }: CommunityDialogPro
 function DeleteChannelDialog({ community, dialog, onClose }: CommunityDialogProps<'delete-channel'>) {
   const communities = useCommunities();
   const { channel } = dialog;
+  const category = tellingCategory(community, channel);
   return (
     <ConfirmDialog
       open
@@ -121,6 +123,7 @@ function DeleteChannelDialog({ community, dialog, onClose }: CommunityDialogProp
       onConfirm={() => communities.deleteChannel(channel)}
       onClose={onClose}
     >
+      {category && `Категория «${category}». `}
       {communities.isLastTextChannel(community.id, channel.id)
         ? 'Это последний текстовый канал, доступный владельцу. После удаления в сообществе не останется текстовых каналов.'
         : channel.type === 'voice'

@@ -27,6 +27,7 @@ import { SearchField } from '../../ui/search-field';
 import { LoadingText, SkeletonRows } from '../../ui/skeleton';
 import { RoleText } from '../../ui/tag';
 import { UserAvatar } from '../../ui/user-avatar';
+import { fullChannelName } from '../channel-order';
 import { useCommunities, useCommunitiesState, useVoicePresence } from '../communities-context';
 import { useParticipantAudio, useVoiceControls, useVoicePlace } from '../voice-controls';
 import { MemberRolesDialog } from './member-roles-dialog';
@@ -76,13 +77,14 @@ export function CommunityMembersPanel({ community, channel }: CommunityMembersPa
   );
   const places = useMemo(() => {
     const found = new Map<string, VoicePlace>();
-    for (const { id, name } of community.channels) {
-      for (const one of people[id] ?? []) {
+    for (const channel of community.channels) {
+      const name = fullChannelName(community, channel);
+      for (const one of people[channel.id] ?? []) {
         found.set(one.userId, { name, isSilent: one.serverMuted, isReconnecting: one.reconnecting });
       }
     }
     return found;
-  }, [community.channels, people]);
+  }, [community, people]);
 
   const menu = (userId: string) => {
     const member = members?.find((one) => one.userId === userId);

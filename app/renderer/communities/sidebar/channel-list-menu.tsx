@@ -27,7 +27,8 @@ import { useStore } from 'zustand';
 import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
 import { MenuItem, MenuLabel, MenuSeparator, MenuSlider, SubMenu } from '../../ui/menu';
-import { type ChannelGroup, sortedCategories } from '../channel-order';
+import { type ChannelGroup, fullChannelName, sortedCategories } from '../channel-order';
+import { openCommunityOf } from '../communities';
 import { useCommunities, useCommunitiesState, useVoicePresence } from '../communities-context';
 import { useOpenDialog } from '../community-dialog';
 import { canModerateVoiceParticipant } from '../members/members';
@@ -175,6 +176,11 @@ function PersonItems({ channel, userId }: { channel: CommunityChannel; userId: s
     if (isMovable) void voice.loadDestinations(userId);
   }, [voice, isMovable, userId]);
   const destinations = voice.destinationsOf(userId);
+  const community = useCommunitiesState(openCommunityOf);
+  const nameOf = ({ id, name }: (typeof destinations)[number]) => {
+    const destination = community?.channels.find((one) => one.id === id);
+    return community && destination ? fullChannelName(community, destination) : name;
+  };
   return (
     <>
       <MenuItem icon={<UserRound />} onClick={() => openProfile(userId, channel.name)}>
@@ -185,9 +191,13 @@ function PersonItems({ channel, userId }: { channel: CommunityChannel; userId: s
         <>
           <MenuSeparator />
           <SubMenu icon={<ArrowRightLeft />} label="Переместить в канал" disabled={destinations.length === 0}>
-            {destinations.map(({ id, name }) => (
-              <MenuItem key={id} icon={<Volume2 />} onClick={() => void voice.move(userId, id)}>
-                {name}
+            {destinations.map((destination) => (
+              <MenuItem
+                key={destination.id}
+                icon={<Volume2 />}
+                onClick={() => void voice.move(userId, destination.id)}
+              >
+                {nameOf(destination)}
               </MenuItem>
             ))}
           </SubMenu>

@@ -16,7 +16,7 @@ import { openContextMenuFrom } from '../../ui/open-context-menu';
 import { isPhoneLayout } from '../../ui/phone-layout';
 import { Tooltip } from '../../ui/tooltip';
 import { UnreadCountBadge } from '../../ui/unread-count-badge';
-import { type ChannelGroup, groupChannels } from '../channel-order';
+import { type ChannelGroup, groupChannels, tellingCategory } from '../channel-order';
 import { useCommunities, useCommunitiesState, useMutes } from '../communities-context';
 import { useOpenDialog } from '../community-dialog';
 import { joinButtonState, useVoiceControls } from '../voice-controls';
@@ -182,6 +182,7 @@ export function ChannelList({ community, query }: { community: Community; query:
                     <ChannelRow
                       key={channel.id}
                       channel={channel}
+                      category={group.kind === 'pinned' ? tellingCategory(community, channel) : null}
                       menuKey={`channel:${channel.id}`}
                       isActive={channel.id === selectedId}
                       isMuted={mutedIds.has(channel.id)}

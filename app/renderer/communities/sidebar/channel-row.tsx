@@ -15,6 +15,8 @@ import { JoiningRow, VoiceParticipantRow } from './voice-participant-row';
 
 interface ChannelRowProps {
   channel: CommunityChannel;
+  /** Shown where the list doesn't say it. */
+  category?: string | null;
   menuKey: string;
   isActive: boolean;
   isMuted: boolean;
@@ -30,6 +32,7 @@ export const channelRowId = (channelId: string) => `channel-${channelId}`;
 
 export const ChannelRow = memo(function ChannelRow({
   channel,
+  category,
   menuKey,
   isActive,
   isMuted,
@@ -64,6 +67,7 @@ export const ChannelRow = memo(function ChannelRow({
         >
           <Icon aria-hidden="true" />
           <bdi>{name}</bdi>
+          {category && <small>{category}</small>}
           {type === 'voice' && <ConnectedMark channel={channel} />}
           {isMuted && <BellOff className={styles.muted} role="img" aria-label="Уведомления отключены" />}
           <UnreadCountBadge count={unreadCount} muted={isMuted} />

@@ -2,6 +2,7 @@ import type { ChatParticipant, Community, CommunityChannel, CommunityMember } fr
 import { AudioLines, Hash, LogIn, PhoneOff, Users, Volume2 } from 'lucide-react';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { ChannelPane } from '../../chats/pane/channel-pane';
+import { tellingCategory } from '../../communities/channel-order';
 import { openChannelOf, openCommunityOf } from '../../communities/communities';
 import { useCommunitiesState, useVoicePresence } from '../../communities/communities-context';
 import { CommunityMembersPanel } from '../../communities/members/members-panel';
@@ -99,6 +100,7 @@ function OpenChannel({ community, channel }: { community: Community; channel: Co
         key={channel.chatId}
         chatId={channel.chatId}
         name={channel.name}
+        category={tellingCategory(community, channel)}
         icon={<Icon size={18} className={styles.icon} aria-hidden="true" />}
         participants={participants}
         mentions={mentions}

@@ -1,4 +1,5 @@
 import { searchForm } from '@nadri/shared/search-form';
+import { tellingCategory } from '../../communities/channel-order';
 
 export interface WorkspaceSearchResult {
   readonly id: string;
@@ -24,7 +25,7 @@ interface Named {
 export interface SearchedCommunity extends Named {
   readonly description?: string | null;
   readonly categories: readonly Named[];
-  readonly channels: readonly (Named & { readonly type: string })[];
+  readonly channels: readonly (Named & { readonly type: string; readonly categoryId?: string | null })[];
 }
 
 const normalised = (text: string | null | undefined) => searchForm(text ?? '').trim();
@@ -45,7 +46,7 @@ export function searchWorkspace(
         id: `channel:${channel.id}`,
         kind: channel.type === 'voice' ? ('voice-channel' as const) : ('text-channel' as const),
         label: channel.name,
-        description: community.name,
+        description: [community.name, tellingCategory(community, channel)].filter(Boolean).join(' · '),
         communityId: community.id,
         channelId: channel.id,
       })),
