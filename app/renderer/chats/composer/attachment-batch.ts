@@ -1,18 +1,27 @@
-import type { ChatCryptoMode, ContentFormat, DraftVersion, Mention } from '@nadri/api-client';
+import type { ContentFormat, DraftVersion, Mention } from '@nadri/api-client';
 import {
   ATTACHMENT_SIZE_LIMIT_TEXT,
   exceedsAttachmentSizeLimit,
 } from '@nadri/shared/attachments/upload-limits';
+import { MAX_MESSAGE_LENGTH } from '@nadri/shared/chat/outbox-state';
 import { E2EE_ATTACHMENT_LIMIT, E2EE_ATTACHMENT_LIMIT_MESSAGE } from '@nadri/shared/e2ee/attachment-envelope';
 import { clientMessageIdOf } from '../../attachments/uploads/attachment-upload-queue';
 import { fixFileType, isMediaType } from '../../content/media-files';
-import { alreadySentText, chatNotReadyText, draftConflictText } from '../../core/user-error-message';
-import type { ProtectedChats } from '../../e2ee/protected-chats';
+import { UserError } from '../../core/user-error';
+import {
+  alreadySentText,
+  chatNotReadyText,
+  draftConflictText,
+  mentionsUnavailableText,
+} from '../../core/user-error-message';
+import type { CancelOutcome } from '../../e2ee/actions';
 import { isFolder } from './attachments/sortable-files';
-import type { ComposedText } from './composed-text';
-import type { ComposerState } from './composer';
+import type { ComposerServices } from './composer-services';
 import type { DraftStore } from './draft-store';
-import type { FilesMessage, FilesUnderWay } from './files-under-way';
+import type { FilesMessage } from './files-under-way';
+import { type ComposedText, composeText, draftOf, textTooLongText, type Written } from './written';
+
+const CANCEL_AGAIN_MS = 250;
 
 interface FileToSend {
   file: File;
@@ -42,13 +51,6 @@ export interface AttachmentUploads {
   enqueue(upload: AttachmentUpload): string;
 }
 
-export interface AttachmentServices {
-  readonly userId: string;
-  readonly protectedChats: Pick<ProtectedChats, 'sendAttachments' | 'localHistory' | 'cancelPending'>;
-  readonly uploads: AttachmentUploads;
-  readonly files: Pick<FilesUnderWay, 'begin' | 'failed' | 'end'>;
-}
-
 export interface PickedFiles {
   readonly taken: readonly File[];
   readonly error: string | null;
@@ -71,16 +73,18 @@ export function pickFiles(given: readonly File[], isProtected: boolean): PickedF
 export interface AttachmentMessage {
   readonly files: readonly File[];
   readonly sendAsFile: boolean;
-  readonly caption: ComposedText;
-  readonly reply: ComposerState['reply'];
-  readonly mode: ChatCryptoMode;
-  readonly store: DraftStore;
-  /** The one that is its caption. */
-  readonly draft: FilesMessage['caption'];
+  /** The caption, which is the chat's draft. */
+  readonly written: Written;
   /** For whom alone it is, in a chat of two. */
   readonly partnerId: string | undefined;
-  /** Called when the upload was cancelled: its caption may be a draft again. */
-  cancelled(): void;
+}
+
+interface Attempt extends AttachmentMessage {
+  readonly caption: ComposedText;
+  readonly items: FileToSend[];
+  readonly store: DraftStore;
+  /** The draft that is the caption. */
+  readonly draft: FilesMessage['caption'];
   /** Aborted when the user takes it back while it is still being prepared. */
   readonly signal: AbortSignal;
 }
@@ -90,9 +94,7 @@ interface Batch extends Pick<AttachmentMessage, 'files' | 'sendAsFile'> {
   readonly caption: string;
 }
 
-const namesOf = (files: readonly FileToSend[]): string[] => files.map(({ file }) => file.name);
-
-const isSameBatch = (batch: Batch, { files, sendAsFile, caption }: AttachmentMessage): boolean =>
+const isSameBatch = (batch: Batch, { files, sendAsFile, caption }: Attempt): boolean =>
   batch.sendAsFile === sendAsFile &&
   batch.caption === caption.text &&
   batch.files.length === files.length &&
@@ -102,15 +104,40 @@ const isSameBatch = (batch: Batch, { files, sendAsFile, caption }: AttachmentMes
 export class AttachmentSender {
   /** The last try in a protected chat: a repeated one keeps its id, so it never makes a second message. */
   private batch: Batch | null = null;
+  private underWay: { readonly sent: Promise<void>; readonly cancellation: AbortController } | null = null;
 
   constructor(
     private readonly chatId: string,
-    private readonly services: AttachmentServices,
+    private readonly services: ComposerServices,
   ) {}
 
-  /** Resolves once the message is out, in a plain chat once it is on its way. */
-  async send(message: AttachmentMessage): Promise<void> {
-    const { files, sendAsFile, mode } = message;
+  /**
+   * Resolves once the message is out, in a plain chat once it is on its way; with false if the user has taken it back.
+   */
+  async send(message: AttachmentMessage): Promise<boolean> {
+    const cancellation = new AbortController();
+    const sent = this.sendOnce(message, cancellation.signal);
+    this.underWay = { sent, cancellation };
+    try {
+      await sent;
+      return true;
+    } catch (error) {
+      if (!cancellation.signal.aborted) throw error;
+      return false;
+    } finally {
+      this.underWay = null;
+    }
+  }
+
+  private async sendOnce(message: AttachmentMessage, signal: AbortSignal): Promise<void> {
+    const { chatId, services } = this;
+    const { files, sendAsFile, written } = message;
+    const caption = composeText(written);
+    if (caption.text.length > MAX_MESSAGE_LENGTH) throw new UserError(textTooLongText);
+    const mode = await services.modes.cryptoMode(chatId);
+    const store = await services.drafts.open(chatId);
+    const isPlain = mode === 'legacy_plain';
+    if (caption.mentions.length > 0 && !isPlain) throw new Error(mentionsUnavailableText);
     if (mode === 'e2ee_enrolling') throw new Error(chatNotReadyText);
     const items = files.map(
       (file): FileToSend => ({
@@ -118,8 +145,26 @@ export class AttachmentSender {
         displayMode: !sendAsFile && isMediaType(file.type) ? 'media' : 'file',
       }),
     );
-    if (mode === 'legacy_plain') await this.handOver(message, items);
-    else await this.sendProtected(message, items);
+    const { mutationId } = store.entry(chatId);
+    // The device may keep more in it, which doesn't go out.
+    const value = { ...store.value(chatId), ...draftOf(written) };
+    const draft = value.text ? { mutationId, value } : undefined;
+    const attempt = { ...message, caption, items, store, draft, signal };
+    if (isPlain) await this.handOver(attempt);
+    else await this.sendProtected(attempt);
+  }
+
+  /** Takes back all that the chat is sending. */
+  async cancel(): Promise<CancelOutcome> {
+    const { chatId, services, underWay } = this;
+    underWay?.cancellation.abort();
+    let outcome = await services.cancelPending(chatId);
+    // These files may still wait for others of the chat, where they can't be cancelled yet.
+    while (outcome === 'empty' && underWay && this.underWay === underWay) {
+      await new Promise((resolve) => setTimeout(resolve, CANCEL_AGAIN_MS));
+      outcome = await services.cancelPending(chatId);
+    }
+    return outcome;
   }
 
   /** The user sees that the last try has failed. */
@@ -129,6 +174,7 @@ export class AttachmentSender {
 
   /** What the last try has sent, if it only seemed to fail. */
   async arrived(): Promise<Batch | null> {
+    await this.underWay?.sent.catch(() => {});
     const { batch } = this;
     if (!batch) return null;
     const history = await this.services.protectedChats.localHistory(this.chatId);
@@ -145,19 +191,23 @@ export class AttachmentSender {
     return outcome === 'accepted' ? batch : null;
   }
 
-  private async handOver(
-    { caption, reply, store, draft, cancelled }: AttachmentMessage,
-    files: FileToSend[],
-  ): Promise<void> {
+  private begin(messageId: string, { items, draft: caption }: Attempt, isProtected: boolean): Promise<void> {
+    const names = items.map(({ file }) => file.name);
+    return this.services.files.begin({ chatId: this.chatId, messageId, names, isProtected, caption });
+  }
+
+  private async handOver(attempt: Attempt): Promise<void> {
+    const { caption, written, items: files, store, draft } = attempt;
     const { chatId, services } = this;
     const preparing = draft && store.prepareSend(chatId, draft.mutationId).catch(() => undefined);
+    if (draft) store.goesOut(chatId, draft.mutationId);
     const jobId = services.uploads.enqueue({
       chatId,
       senderId: services.userId,
       caption: caption.text,
       contentFormat: 'markdown',
       linkPreviewDisabled: caption.linkPreviewDisabled,
-      replyToMessageId: reply?.messageId,
+      replyToMessageId: written.reply?.messageId,
       mentions: caption.mentions,
       files,
       prepareDraft: async () => {
@@ -167,50 +217,42 @@ export class AttachmentSender {
       },
       onCancelled: () => {
         services.files.end(messageId);
-        cancelled();
+        if (!draft) return;
+        store.staysHere(chatId, draft.mutationId);
+        // Something else may stand there by now.
+        services.drafts.returnCaption(chatId, draft.value).catch(() => {});
       },
       onSent: () => services.files.end(messageId),
       onDraftSent: (version) => void store.releaseToOutbox(chatId, version.mutationId, version),
     });
     const messageId = clientMessageIdOf(jobId);
-    await services.files.begin({
-      chatId,
-      messageId,
-      names: namesOf(files),
-      isProtected: false,
-      caption: draft,
-    });
+    await this.begin(messageId, attempt, false);
   }
 
-  private async sendProtected(message: AttachmentMessage, items: FileToSend[]): Promise<void> {
-    const { caption, reply, store, draft, files, sendAsFile, partnerId } = message;
+  private async sendProtected(attempt: Attempt): Promise<void> {
+    const { caption, written, files, sendAsFile, partnerId, items, store, draft, signal } = attempt;
+    const { reply } = written;
     const { chatId, services } = this;
-    if (!this.batch || !isSameBatch(this.batch, message)) {
+    if (!this.batch || !isSameBatch(this.batch, attempt)) {
       if (await this.giveUp()) throw new Error(alreadySentText);
       this.batch = { messageId: crypto.randomUUID(), files, sendAsFile, caption: caption.text };
     }
     const { messageId } = this.batch;
     try {
       if (store.entry(chatId).conflict) throw new Error(draftConflictText);
-      await services.files.begin({
-        chatId,
-        messageId,
-        names: namesOf(items),
-        isProtected: true,
-        caption: draft,
-      });
+      await this.begin(messageId, attempt, true);
       // Without a version the message can't end the draft, so it is ended below.
       const draftVersion = draft
         ? store.prepareSend(chatId, draft.mutationId).catch(() => undefined)
         : Promise.resolve(undefined);
       const messageData = { linkPreviewDisabled: caption.linkPreviewDisabled, ...(reply && { reply }) };
       const details = { contentFormat: 'markdown', messageId, draftVersion, messageData, partnerId } as const;
-      await services.protectedChats.sendAttachments(chatId, caption.text, items, details, message.signal);
+      await services.protectedChats.sendAttachments(chatId, caption.text, items, details, signal);
       if (draft) await store.releaseToOutbox(chatId, draft.mutationId, await draftVersion);
       services.files.end(messageId);
       this.batch = null;
     } finally {
-      if (message.signal.aborted) services.files.end(messageId);
+      if (signal.aborted) services.files.end(messageId);
     }
   }
 }

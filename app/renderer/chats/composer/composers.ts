@@ -1,8 +1,9 @@
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { createStore } from 'zustand/vanilla';
 import type { ComposerState, ComposerTarget } from './composer';
+import type { ComposerServices } from './composer-services';
 import { type Drafts, personKey } from './drafts';
-import { type ComposerServices, MessageComposer } from './message-composer';
+import { MessageComposer } from './message-composer';
 import type { SeenMessage } from './outbox-delivery-queue';
 
 const warn = (error: unknown) => console.warn('[composer] a draft stays with its person', error);

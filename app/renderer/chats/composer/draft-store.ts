@@ -60,6 +60,8 @@ export abstract class DraftStore {
   protected isDisposed = false;
   private readonly timers = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly flights = new Map<string, Promise<void>>();
+  /** The version that is being sent, by chat: the device keeps it until others have it, but it is no draft any more. */
+  private readonly outgoing = new Map<string, string>();
   /** Changed here since the start, so that another device's version must not replace them unasked. */
   private readonly authored = new Set<string>();
   private readonly preparing = new Map<string, Set<Waiter>>();
@@ -98,8 +100,10 @@ export abstract class DraftStore {
     return entry;
   }
 
+  /** What the user is writing, and not what is being sent already. */
   value(chatId: string): DraftValue {
-    return this.entry(chatId).local ?? emptyDraftValue();
+    const { local, mutationId } = this.entry(chatId);
+    return local && mutationId !== this.outgoing.get(chatId) ? local : emptyDraftValue();
   }
 
   isDurable(chatId: string): boolean {
@@ -107,12 +111,12 @@ export abstract class DraftStore {
     return this.stored.get(chatId) === mutationId || (!local && !mutationId);
   }
 
-  /** `isNew`: the last one is being sent, so the same words are a draft of their own. */
-  edit(chatId: string, value: DraftValue, isNew = false): void {
+  edit(chatId: string, value: DraftValue): void {
     if (this.isClosed(chatId)) return;
+    const before = this.value(chatId);
+    if (value.text ? sameDraftValue(before, value) : !before.text) return;
     const entry = this.entry(chatId);
     const local = value.text ? value : null;
-    if (!isNew && sameDraftValue(entry.local, local)) return;
     this.authored.add(chatId);
     this.replaceLocal(entry, local);
     void this.persist(chatId);
@@ -264,6 +268,17 @@ export abstract class DraftStore {
   }
 
   // Sending
+
+  /** From now on this version is on its way. */
+  goesOut(chatId: string, mutationId: string): void {
+    this.outgoing.set(chatId, mutationId);
+  }
+
+  /** It isn't sent after all: unless something else was written since, it is the draft again. */
+  staysHere(chatId: string, mutationId: string): void {
+    if (this.outgoing.get(chatId) === mutationId) this.outgoing.delete(chatId);
+    this.listener.changed(chatId);
+  }
 
   private acknowledge(chatId: string, { revision, mutationId }: DraftVersion): void {
     for (const waiter of this.preparing.get(chatId) ?? []) {

@@ -26,6 +26,8 @@ const sent: Message = {
   createdAt: '',
 };
 
+const [CLARA, EVA] = [crypto.randomUUID(), crypto.randomUUID()];
+
 /** Long enough for drafts of both kinds to be written and read. */
 const pause = (ms = 5_000) => vi.advanceTimersByTimeAsync(ms);
 
@@ -477,12 +479,12 @@ test.each(['after a restart', 'on another device'])(
   'what is being written to somebody stays theirs %s, whoever the service says is in the chat by then',
   async (where) => {
     const partners = (userId: string) => ({ partners: { [SAFE]: userId } });
-    const before = await open(partners('clara'));
+    const before = await open(partners(CLARA));
     before.write(SAFE, 'тайна');
     before.write(SAFE, 'тайна для Клары');
     await pause();
     const disk = before.kill();
-    const after = await open({ ...partners('eva'), ...(where === 'after a restart' && { disk }) });
+    const after = await open({ ...partners(EVA), ...(where === 'after a restart' && { disk }) });
     after.composer(SAFE).show();
     await pause();
     after.write(SAFE, 'тайна для Клары, и только для неё');
@@ -490,7 +492,7 @@ test.each(['after a restart', 'on another device'])(
     after.write(SAFE, 'здравствуйте, Ева');
     await after.composer(SAFE).submit();
     const { items } = after.writing.outbox.state.getState();
-    expect(items.map(({ targetUserId }) => targetUserId)).toEqual(['clara', 'eva']);
+    expect(items.map(({ targetUserId }) => targetUserId)).toEqual([CLARA, EVA]);
   },
 );
 

@@ -1073,6 +1073,22 @@ test.each([
   },
 );
 
+test('a caption and a text that have both come back are there once', async () => {
+  const refuse = async () => Promise.reject(new ApiError('Forbidden', 403));
+  const window = await open({ chatsApi: { sendMessage: refuse } });
+  const composer = window.composer(PLAIN);
+  await window.say(PLAIN, 'лишнее');
+  await pause();
+  composer.addFiles([picture('a.jpg')]);
+  composer.changeCaption('подпись', []);
+  const { outbox } = window.writing;
+  await outbox.discard(PLAIN, outbox.itemsOf(PLAIN)[0]!.id);
+  await composer.sendAttachments(false);
+  window.uploads[0]!.onCancelled();
+  await pause();
+  expect(window.text(PLAIN)).toBe('лишнее\n\nподпись');
+});
+
 test('a text that comes back while files are sent in vain would outlive a crash', async () => {
   const { calls, call } = held<string>();
   const window = await open({
@@ -1329,6 +1345,70 @@ test('what was begun for somebody stays for them when files are added to it or p
   await pause();
   const [chatId, caption, , details] = sendAttachments.mock.lastCall!;
   expect([chatId, caption, details]).toMatchObject([SAFE, 'Клара, это тайна', { partnerId: 'clara' }]);
+});
+
+test.each([
+  [
+    'a correction in front of it is begun anew',
+    (window: PlayedWindow) => {
+      window.composer(SAFE).startEdit(own);
+      window.write(SAFE, '');
+      window.write(SAFE, 'опечатка');
+      window.composer(SAFE).cancelEdit();
+    },
+  ],
+  [
+    'it could not be stored and is corrected',
+    async (window: PlayedWindow) => {
+      window.disk.store.before = (operation) => {
+        if (operation === 'outbox_put') throw new Error('диск сломан');
+      };
+      await window.composer(SAFE).submit();
+      window.disk.store.before = () => {};
+      window.write(SAFE, 'тайна для Клары!');
+    },
+  ],
+])('a text stays for its person when %s', async (_, act) => {
+  const [clara, eva] = [crypto.randomUUID(), crypto.randomUUID()];
+  const partners = { [SAFE]: clara };
+  const window = await open({ partners });
+  window.write(SAFE, 'тайна для Клары');
+  partners[SAFE] = eva;
+  await act(window);
+  await window.composer(SAFE).submit();
+  const { items } = window.writing.outbox.state.getState();
+  expect(items.filter(({ targetUserId }) => targetUserId !== clara)).toEqual([]);
+  expect(items.length).toBeGreaterThan(0);
+});
+
+test('a text that is taken back during an edit comes back alone, though another one is just being stored', async () => {
+  const sendMessage = (() => new Promise(() => {})) as unknown as ChatsClient['sendMessage'];
+  const window = await open({ chatsApi: { sendMessage } });
+  await window.say(PLAIN, 'один');
+  const [first] = window.writing.outbox.itemsOf(PLAIN);
+  window.disk.store.before = (operation) => operation === 'outbox_put' && pause(3_000);
+  void window.say(PLAIN, 'два');
+  window.composer(PLAIN).startEdit(own);
+  await window.writing.drafts.returnToDraft(first!);
+  window.composer(PLAIN).cancelEdit();
+  expect(window.text(PLAIN)).toBe('один');
+});
+
+test('a link card that is closed while files go out leaves no caption behind', async () => {
+  const { calls, call } = held<string>();
+  const window = await open({
+    protectedChats: { sendAttachments: call as ProtectedChats['sendAttachments'] },
+  });
+  const composer = window.composer(SAFE);
+  window.write(SAFE, 'см. https://example.org');
+  composer.addFiles([picture('a.jpg')]);
+  void composer.sendAttachments(false);
+  await pause();
+  composer.changeCaption('см. https://example.org', ['https://example.org']);
+  await pause();
+  calls[0]!.resolve('');
+  await pause();
+  expect([window.text(SAFE), service.draft(SAFE).value]).toEqual(['', null]);
 });
 
 test('what is being written when a first message opens its chat goes on there', async () => {

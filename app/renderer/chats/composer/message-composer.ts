@@ -1,11 +1,7 @@
-import type { ChatsClient } from '@nadri/api-client';
 import { MAX_MESSAGE_LENGTH, type OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { isDiskFull } from '@nadri/shared/full-disk';
 import { createStore } from 'zustand/vanilla';
-import { canonicalJson, type DraftValue, emptyDraftValue } from '../../content/draft-value';
-import { firstPreviewUrl } from '../../content/first-preview-url';
-import { markdownOfPlainText } from '../../content/markdown/writer';
-import { rebaseMentions } from '../../content/mention-typing';
+import { canonicalJson, type DraftValue } from '../../content/draft-value';
 import type { Message } from '../../content/message';
 import { serverNow } from '../../core/server-clock';
 import {
@@ -13,11 +9,8 @@ import {
   draftConflictText,
   mentionsUnavailableText,
   userErrorMessage,
-  withoutPromise,
 } from '../../core/user-error-message';
-import type { CancelOutcome } from '../../e2ee/actions';
-import { AttachmentSender, type AttachmentServices, pickFiles } from './attachment-batch';
-import { type ComposedText, composeText } from './composed-text';
+import { AttachmentSender, pickFiles } from './attachment-batch';
 import {
   type Caret,
   type Composer,
@@ -26,95 +19,26 @@ import {
   emptyComposer,
   type VoiceNote,
 } from './composer';
+import type { ComposerServices } from './composer-services';
+import { Corrections } from './corrections';
 import { type DraftStore, withTextBelow } from './draft-store';
-import { type ChatModes, type DraftFollower, type Drafts, editKey, personKey } from './drafts';
-import { type EditableMessages, type EditServices, editMessage } from './edit-message';
-import type { FilesUnderWay } from './files-under-way';
+import { type DraftFollower, editKey, personKey } from './drafts';
 import type { SeenMessage } from './outbox-delivery-queue';
-import type { TypingNotifier } from './typing-notifier';
-import { UnsentVoiceNotes, type VoiceNoteServices } from './unsent-voice-notes';
+import { UnsentVoiceNotes } from './unsent-voice-notes';
+import {
+  asMarkdown,
+  type ComposedText,
+  composeText,
+  draftOf,
+  NOTHING_WRITTEN,
+  rewritten,
+  textTooLongText,
+  type Written,
+  writtenOf,
+} from './written';
 
-const CANCEL_AGAIN_MS = 250;
 /** Whoever presses Enter again for an edit may do so just after it was saved: the draft must not go out then. */
 const PRESSED_AGAIN_MS = 500;
-
-const textTooLongText = `Текст слишком длинный: в одном сообщении помещается ${MAX_MESSAGE_LENGTH.toLocaleString('ru')} знаков.`;
-const notSavedText = 'Не удалось сохранить изменения';
-const textNeededText = 'Текст можно очистить только у сообщения с вложением';
-
-/** What a composer does to the messages that are shown. */
-export interface ShownMessages extends EditableMessages {
-  /** Undefined while the message isn't loaded. */
-  find(messageId: string): Message | undefined;
-  /** Scrolls to an own message that was just added. */
-  scrollToLatest(messageId: string): void;
-  /** The user takes back what is on its way, so nothing will have failed. */
-  noteCancellation(): void;
-  /** Resolves once a protected chat shows what this device has just sent. */
-  readStored(): Promise<void>;
-  /** Shows a message of a plain chat as the service has returned it. */
-  showSent(answer: { messageId: string }): void;
-  /** Tells of a failure above the text field. */
-  showActionError(title: string, error: unknown): void;
-}
-
-export interface ComposerServices extends AttachmentServices, VoiceNoteServices, EditServices {
-  readonly chatsApi: Pick<ChatsClient, 'editMessage' | 'uploadAttachment' | 'sendMessage'>;
-  readonly protectedChats: AttachmentServices['protectedChats'] & EditServices['protectedChats'];
-  readonly modes: ChatModes;
-  readonly files: Pick<FilesUnderWay, 'begin' | 'failed' | 'end' | 'cancelled' | 'forgetLost'>;
-  readonly drafts: Pick<Drafts, 'store' | 'open' | 'follow' | 'show' | 'returnCaption'>;
-  readonly typing: Pick<TypingNotifier, 'activity' | 'stop'>;
-  enqueue(item: OutboxItem): Promise<unknown>;
-  cancelPending(chatId: string, messageId?: string): Promise<CancelOutcome>;
-  messages(chatId: string): ShownMessages;
-  /** The other person in a direct chat. */
-  partnerOf(chatId: string): string | undefined;
-}
-
-type Written = Pick<ComposerState, 'text' | 'contentFormat' | 'mentions' | 'dismissedPreviewUrls' | 'reply'>;
-
-const NOTHING_WRITTEN: Written = {
-  text: '',
-  contentFormat: 'markdown',
-  mentions: [],
-  dismissedPreviewUrls: [],
-  reply: null,
-};
-
-interface Edit {
-  /** As it was before the edit or after the last save. */
-  message: Message;
-  written: Written;
-  isSaving: boolean;
-}
-
-function writtenOf(draft: DraftValue): Written {
-  const { replyToMessageId, replyQuote, partnerId: _, editedMessage: __, ...value } = draft;
-  const reply = replyToMessageId && replyQuote ? { messageId: replyToMessageId, quote: replyQuote } : null;
-  return { ...value, reply };
-}
-
-function draftOf({ reply, mentions, dismissedPreviewUrls, text, contentFormat }: Written): DraftValue {
-  return {
-    text,
-    contentFormat,
-    mentions: [...mentions],
-    dismissedPreviewUrls: [...dismissedPreviewUrls],
-    ...(reply && { replyToMessageId: reply.messageId, replyQuote: reply.quote }),
-  };
-}
-
-function writtenIn({ text, contentFormat, linkPreviewDisabled, mentions = [] }: Message): Written {
-  const url = linkPreviewDisabled ? firstPreviewUrl(text ?? '', contentFormat) : null;
-  return {
-    text: text ?? '',
-    contentFormat,
-    mentions: mentions.map(({ displayText: _, sourceText: __, ...mention }) => mention),
-    dismissedPreviewUrls: url ? [url] : [],
-    reply: null,
-  };
-}
 
 /** The composer of a chat or person. */
 export class MessageComposer implements Composer, DraftFollower {
@@ -122,26 +46,22 @@ export class MessageComposer implements Composer, DraftFollower {
   private readonly key: string;
   private readonly attachments: AttachmentSender;
   private readonly voice: UnsentVoiceNotes | null;
-  private edit: Edit | null = null;
+  /** What goes out next. While files are chosen it is their caption. */
+  private draft = NOTHING_WRITTEN;
+  private readonly corrections: Corrections;
   /** Nothing was done here since the chat was opened: an interrupted edit may still come into the field. */
   private isUntouched = true;
-  /** Edits reach the service in the order in which they were made. */
-  private lastSave: Promise<unknown> = Promise.resolve();
   /** When the draft came back after an edit, on the monotonic clock, unless something was typed since. */
   private savedAt = Number.NEGATIVE_INFINITY;
   private hasStore = false;
-  /** The draft being sent: the device still stores it, but it must not return to the text field. */
-  private outgoingDraft: string | null = null;
-  /** A message that could not be stored; sent again unchanged, it keeps its id. */
-  private unstored: { readonly content: string; readonly item: OutboxItem } | null = null;
-  /** For whom all that is that stands here: the service may give the chat to somebody else before it is sent. */
+  /** For whom the draft and the files are: the service may give the chat to somebody else before they are sent. */
   private partnerId: string | undefined;
   isShown = false;
   private leftAt: Caret | null = null;
   /** The text of a message that was cancelled while files are chosen. It waits here, as it is no part of their caption. */
   private returned: DraftValue | null = null;
-  private filesUnderWay: Promise<void> | null = null;
-  private filesCancellation: AbortController | null = null;
+  /** A text is being prepared, or files are being sent. */
+  private isSending = false;
 
   constructor(
     readonly target: ComposerTarget,
@@ -155,9 +75,7 @@ export class MessageComposer implements Composer, DraftFollower {
     this.voice = chatId
       ? new UnsentVoiceNotes(chatId, services, (voiceNotes) => this.state.setState({ voiceNotes }))
       : null;
-    this.state.subscribe((state, before) => {
-      if (isEmpty(before) && !isEmpty(state)) this.partnerId = this.partnerNow;
-    });
+    this.corrections = new Corrections(this.key, services, (also) => this.refresh(also));
     services.drafts.follow(this.key, this);
     if (chatId) services.drafts.follow(editKey(chatId), this);
   }
@@ -167,13 +85,34 @@ export class MessageComposer implements Composer, DraftFollower {
     return person ? person.userId : this.services.partnerOf(chatId);
   }
 
-  private get written(): Written {
-    const { text, contentFormat, mentions, dismissedPreviewUrls, reply } = this.state.getState();
-    return { text, contentFormat, mentions, dismissedPreviewUrls, reply };
-  }
-
   private get isPlain(): boolean {
     return this.services.modes.state.getState().chatCryptoModes[this.key] === 'legacy_plain';
+  }
+
+  private get hasFiles(): boolean {
+    return this.state.getState().composerFiles.length > 0;
+  }
+
+  /** Shows what stands here now: in the text field the correction or the draft, in the dialog of files the caption. */
+  private refresh(changes: Partial<ComposerState> = {}): void {
+    const { draft, key } = this;
+    const edit = this.corrections.current;
+    const { composerFiles } = { ...this.state.getState(), ...changes };
+    const hasFiles = composerFiles.length > 0;
+    const [inField, inDialog] = hasFiles ? [NOTHING_WRITTEN, draft] : [draft, NOTHING_WRITTEN];
+    const store = this.services.drafts.store(key);
+    this.state.setState({
+      ...draft,
+      text: inField.text,
+      dismissedPreviewUrls: inField.dismissedPreviewUrls,
+      attachmentCaption: inDialog.text,
+      attachmentDismissedUrls: inDialog.dismissedPreviewUrls,
+      ...edit?.written,
+      editingMessageId: edit && (edit.message.serverId ?? edit.message.id),
+      sending: edit ? edit.isSaving : this.isSending,
+      ...(store && { draftDurable: store.isDurable(edit ? editKey(key) : key) }),
+      ...changes,
+    });
   }
 
   // Drafts
@@ -184,7 +123,7 @@ export class MessageComposer implements Composer, DraftFollower {
     const stopShowing = this.services.drafts.show(this.key);
     this.isShown = true;
     this.noteSeenFailure();
-    if (!this.edit) {
+    if (!this.corrections.current) {
       this.isUntouched = true;
       this.resumeEdit();
     }
@@ -195,7 +134,7 @@ export class MessageComposer implements Composer, DraftFollower {
       stopShowing();
       this.services.typing.stop();
       this.clearErrors();
-      if (this.state.getState().composerFiles.length === 0) this.clearAttachmentError();
+      if (!this.hasFiles) this.clearAttachmentError();
     };
   }
 
@@ -205,76 +144,69 @@ export class MessageComposer implements Composer, DraftFollower {
   }
 
   private continueFrom(predecessor: MessageComposer): void {
-    const { written } = predecessor;
-    if (!this.written.text && (written.text || written.reply)) {
-      this.state.setState(written);
-      this.saveDraft();
-      predecessor.saveDraft({ ...draftOf(written), text: '' });
+    const { draft } = predecessor;
+    if (!this.draft.text && (draft.text || draft.reply)) {
+      this.write(draft);
+      predecessor.write(NOTHING_WRITTEN);
     }
     this.state.setState({ focusAt: predecessor.leftAt });
   }
 
-  /** During an edit and while files are chosen, the text is not the chat's draft. */
-  private get isDraftPaused(): boolean {
-    return this.edit !== null || this.state.getState().composerFiles.length > 0;
+  /** Whoever begins something anew does so for the person who is in the chat now. */
+  private begin(): void {
+    if (!this.draft.text && !this.hasFiles) this.partnerId = this.partnerNow;
   }
 
-  draftChanged(): void {
-    const { key } = this;
-    const store = this.services.drafts.store(key);
-    if (!store) return;
-    this.resumeEdit();
-    const { edit } = this;
-    // A reply that is chosen during an edit is saved with what waits for its end.
-    const before = edit?.written ?? this.written;
-    const isPaused = !edit && this.isDraftPaused;
-    if (!this.hasStore) {
-      this.hasStore = true;
-      // Typed before it was known how the chat is protected.
-      if (before.text && !isPaused) store.edit(key, draftOf(before));
-    }
-    const { conflict = null, mutationId } = store.entry(key);
-    this.state.setState({ draftConflict: conflict, draftDurable: this.isDurable(store) });
-    if (conflict || isPaused || mutationId === this.outgoingDraft) return;
-    const value = store.value(key);
-    const written = value.text ? writtenOf(value) : { ...NOTHING_WRITTEN };
-    // A draft without text isn't stored, so a reply chosen here stays.
-    if ((!before.text && !value.text) || contentOf(written) === contentOf(before)) return;
-    if (edit) edit.written = written;
-    else this.state.setState(written);
-    // Begun before a restart or on another device, when the service may have named somebody else.
-    this.partnerId = value.partnerId ?? this.partnerId;
-  }
-
-  keepReturned(value: DraftValue): boolean {
-    if (this.state.getState().composerFiles.length === 0) return this.replaceOutgoing(value);
-    this.returned = this.returned ? withTextBelow(this.returned, value) : value;
-    // A draft that is being sent must not change.
-    if (!this.state.getState().sending) this.saveDraft(this.withReturned(this.caption));
-    return true;
-  }
-
-  /** What the device still stores of a message that is being sent is no place for another text. */
-  private replaceOutgoing(value: DraftValue): boolean {
-    const mutationId = this.services.drafts.store(this.key)?.entry(this.key).mutationId;
-    if (!mutationId || mutationId !== this.outgoingDraft || this.edit) return false;
-    this.state.setState(writtenOf(value));
+  private write(draft: Written): void {
+    this.begin();
+    this.draft = draft;
     this.saveDraft();
-    return true;
+    this.refresh();
   }
 
-  private withReturned(written: Written): DraftValue {
-    const value = draftOf(written);
+  private saveDraft(): void {
+    // The caption of files that are being sent must not change: it would stay behind when they are out.
+    if (this.isSending && this.hasFiles) return;
+    const { key, services, stored } = this;
+    const store = services.drafts.store(key);
+    if (store) store.edit(key, stored);
+    else services.drafts.open(key).catch(() => {});
+  }
+
+  /** The draft as the device keeps it. */
+  private get stored(): DraftValue {
+    const value = draftOf(this.draft);
     if (!this.returned) return value;
     return value.text ? withTextBelow(value, this.returned) : this.returned;
   }
 
-  /** Called when no files are chosen any more. */
-  private showReturned(written: Written): void {
-    const value = this.withReturned(written);
-    this.returned = null;
-    this.state.setState(writtenOf(value));
+  draftChanged(): void {
+    const { key, draft } = this;
+    const store = this.services.drafts.store(key);
+    if (!store) return;
+    this.resumeEdit();
+    // Typed before it was known how the chat is protected.
+    if (!this.hasStore && draft.text) store.edit(key, this.stored);
+    this.hasStore = true;
+    const { conflict = null } = store.entry(key);
+    const value = store.value(key);
+    const written = value.text ? writtenOf(value) : NOTHING_WRITTEN;
+    // A draft without text isn't stored, so a reply chosen here stays.
+    const isSame = (!draft.text && !value.text) || canonicalJson(written) === canonicalJson(draft);
+    if (!conflict && !this.hasFiles && !isSame) {
+      this.begin();
+      this.draft = written;
+      // Begun before a restart or on another device, when the service may have named somebody else.
+      this.partnerId = value.partnerId ?? this.partnerId;
+    }
+    this.refresh({ draftConflict: conflict });
+  }
+
+  keepReturned(value: DraftValue): boolean {
+    if (!this.hasFiles) return false;
+    this.returned = this.returned ? withTextBelow(this.returned, value) : value;
     this.saveDraft();
+    return true;
   }
 
   draftError(draftError: string | null): void {
@@ -286,40 +218,20 @@ export class MessageComposer implements Composer, DraftFollower {
     this.state.setState({ sendFailure: null });
   }
 
-  private saveDraft(value = draftOf(this.written)): void {
-    const { drafts } = this.services;
-    const store = drafts.store(this.key);
-    if (!store) {
-      drafts.open(this.key).catch(() => {});
-      return;
-    }
-    store.edit(this.key, value, store.entry(this.key).mutationId === this.outgoingDraft);
-    this.state.setState({ draftDurable: this.isDurable(store) });
-  }
-
-  private isDurable(store: DraftStore): boolean {
-    const { chatId } = this.target;
-    return store.isDurable(this.edit && chatId ? editKey(chatId) : this.key);
-  }
-
   // Writing
 
   change(value: Parameters<Composer['change']>[0]): void {
-    const { text: before, mentions } = this.written;
-    const text = value.text ?? before;
+    if (this.hasFiles) return;
+    const { current } = this.corrections;
+    const before = current?.written ?? this.draft;
+    const written = rewritten(before, value);
     this.isUntouched = false;
-    if (text !== before) {
-      this.unstored = null;
-      this.savedAt = Number.NEGATIVE_INFINITY;
-    }
-    this.state.setState({
-      ...value,
-      mentions: value.mentions ?? rebaseMentions(before, text, mentions),
-      composerError: null,
-    });
-    if (text !== before && this.isPlain) this.services.typing.activity(this.key, text !== '');
-    if (this.edit) this.keepEdit(this.edit);
-    else if (!this.isDraftPaused) this.saveDraft();
+    if (current) this.corrections.write(current, written);
+    else this.write(written);
+    this.state.setState({ composerError: null });
+    if (written.text === before.text) return;
+    this.savedAt = Number.NEGATIVE_INFINITY;
+    if (this.isPlain) this.services.typing.activity(this.key, written.text !== '');
   }
 
   stopTyping(): void {
@@ -337,44 +249,44 @@ export class MessageComposer implements Composer, DraftFollower {
     this.setReply(null);
   }
 
+  /** During an edit it is for what is written after that. */
   private setReply(reply: ComposerState['reply']): void {
-    const { edit } = this;
-    this.state.setState({ reply });
-    if (edit) {
-      // It is for what is written after the edit.
-      edit.written = { ...edit.written, reply };
-      this.saveDraft(draftOf(edit.written));
-    } else if (!this.isDraftPaused) this.saveDraft();
+    const { current } = this.corrections;
+    if (current) current.written = { ...current.written, reply };
+    this.write({ ...this.draft, reply });
   }
 
   /** A reply to it is no longer possible. */
   messageDeleted(messageId: string): void {
-    const { reply } = this.edit?.written ?? this.written;
-    if (reply?.messageId === messageId) this.cancelReply();
+    if (this.draft.reply?.messageId === messageId) this.cancelReply();
   }
 
   async submit(): Promise<void> {
+    const { current } = this.corrections;
     this.services.typing.stop();
-    if (this.edit) return this.saveEdit(this.edit);
-    const { composerFiles, sending } = this.state.getState();
-    if (composerFiles.length > 0 || sending || performance.now() - this.savedAt < PRESSED_AGAIN_MS) return;
-    const written = this.written;
-    const composed = composeText(written);
+    if (current) {
+      this.isUntouched = false;
+      if (await this.corrections.save(current)) this.savedAt = performance.now();
+      return;
+    }
+    if (this.hasFiles || this.isSending || performance.now() - this.savedAt < PRESSED_AGAIN_MS) return;
+    const { draft } = this;
+    const composed = composeText(draft);
     if (!composed.text) return;
-    if (composed.text.length > MAX_MESSAGE_LENGTH || written.text.length > MAX_MESSAGE_LENGTH) {
+    if (composed.text.length > MAX_MESSAGE_LENGTH || draft.text.length > MAX_MESSAGE_LENGTH) {
       this.state.setState({ composerError: textTooLongText });
       return;
     }
     const store = this.services.drafts.store(this.key) ?? (await this.openStore());
     if (!store) return;
     // The text has changed while the store was opened: half a sentence must not be sent.
-    if (written.text !== this.written.text || this.isDraftPaused) return;
+    if (draft.text !== this.draft.text || this.corrections.current || this.hasFiles) return;
     if (store.entry(this.key).conflict) {
       this.state.setState({ sendFailure: draftConflictText });
     } else if (composed.mentions.length > 0 && !this.isPlain) {
       this.state.setState({ composerError: mentionsUnavailableText });
     } else {
-      await this.sendText(written, composed, store);
+      await this.sendText(composed, store);
     }
   }
 
@@ -383,43 +295,41 @@ export class MessageComposer implements Composer, DraftFollower {
   }
 
   private async openStore(): Promise<DraftStore | null> {
-    this.state.setState({ sending: true });
+    this.isSending = true;
+    this.refresh();
     try {
       return await this.services.drafts.open(this.key);
     } catch (error) {
       this.state.setState({ sendFailure: userErrorMessage(error) });
       return null;
     } finally {
-      this.state.setState({ sending: false });
+      this.isSending = false;
+      this.refresh();
     }
   }
 
   /** The text leaves the composer at once, so that what is typed next is not mixed with it. */
-  private async sendText(written: Written, composed: ComposedText, store: DraftStore): Promise<void> {
-    const { services } = this;
-    const { chatId } = this.target;
-    const item = this.outboxItem(written, composed, store);
-    this.outgoingDraft = item.draftMutationId ?? null;
-    this.state.setState({ ...NOTHING_WRITTEN, sendFailure: null, composerError: null });
-    if (chatId) services.messages(chatId).scrollToLatest(item.id);
+  private async sendText(composed: ComposedText, store: DraftStore): Promise<void> {
+    const { key, services, target } = this;
+    const item = this.outboxItem(composed, store);
+    const { draftMutationId = '' } = item;
+    store.goesOut(key, draftMutationId);
+    this.draft = NOTHING_WRITTEN;
+    this.refresh({ sendFailure: null, composerError: null });
+    if (target.chatId) services.messages(target.chatId).scrollToLatest(item.id);
     try {
       await services.enqueue(item);
-      this.unstored = null;
     } catch (error) {
       // It goes out by itself once there is room: corrected in the field, it would be said twice.
-      if (isDiskFull(error)) return;
-      // The list shows it as failed. The text returns to the field, unless something else is written there already.
-      this.unstored = { content: contentOf(written), item };
-      this.outgoingDraft = null;
-      if (!this.written.text && !this.isDraftPaused) this.state.setState({ ...written });
+      // Otherwise the list shows it as failed, and the text is a draft again.
+      if (!isDiskFull(error)) store.staysHere(key, draftMutationId);
     }
   }
 
-  private outboxItem(written: Written, composed: ComposedText, store: DraftStore): OutboxItem {
-    if (this.unstored?.content === contentOf(written)) return this.unstored.item;
+  private outboxItem(composed: ComposedText, store: DraftStore): OutboxItem {
     const { key, isPlain } = this;
     const { chatId } = this.target;
-    const { text: sourceText, contentFormat, reply } = written;
+    const { text: sourceText, contentFormat, reply } = this.draft;
     const { local, mutationId, server } = store.entry(key);
     const partnerId = this.partnerId ?? this.partnerNow;
     const isDraft = local?.text === sourceText;
@@ -455,187 +365,56 @@ export class MessageComposer implements Composer, DraftFollower {
   // Editing a message
 
   startEdit(message: Message): void {
-    if (this.state.getState().composerFiles.length > 0 || message.isDeleted) return;
+    if (this.hasFiles || message.isDeleted) return;
     this.isUntouched = false;
-    // Something typed at once may have kept it out of the field.
-    const kept = this.edit ? null : this.keptEdit;
-    const isSameEdit = kept?.message.id === message.id && !kept.isOver;
-    this.showEdit(message, isSameEdit ? kept.correction : writtenIn(message));
+    this.corrections.start(message);
   }
 
-  private showEdit(message: Message, correction: Written): void {
-    const written = this.edit?.written ?? this.written;
-    this.edit = { message, written, isSaving: false };
-    this.state.setState({
-      ...correction,
-      editingMessageId: message.serverId ?? message.id,
-      composerError: null,
-      // An earlier edit may still be on its way.
-      sending: false,
-    });
-  }
-
-  /** Stores the correction apart from the chat's draft, which waits behind it. */
-  private keepEdit({ message }: Edit): void {
-    const { chatId } = this.target;
-    const store = chatId && this.services.drafts.store(chatId);
-    if (!store) return;
-    const { linkPreview: _, nadriLinkPreview: __, ...editedMessage } = message;
-    store.edit(editKey(chatId), { ...draftOf(this.written), editedMessage });
-    this.state.setState({ draftDurable: this.isDurable(store) });
-  }
-
-  /** With the message as it is now, if it is loaded. */
-  private get keptEdit(): { message: Message; correction: Written; isOver: boolean } | null {
-    const { chatId } = this.target;
-    if (!chatId) return null;
-    const value = this.services.drafts.store(chatId)?.value(editKey(chatId));
-    if (!value?.editedMessage) return null;
-    const { id, serverId = id, text } = value.editedMessage;
-    const message = this.services.messages(chatId).find(serverId) ?? value.editedMessage;
-    // Another tab may have saved more than this one has read.
-    const isOver = !!message.isDeleted || (message.text ?? '') !== (text ?? '');
-    return { message, correction: writtenOf(value), isOver };
-  }
-
-  /** Goes on with an edit that the end of the application has interrupted, unless the message has changed since. */
   private resumeEdit(): void {
-    if (!this.isUntouched || this.state.getState().composerFiles.length > 0) return;
-    const kept = this.keptEdit;
-    if (!kept) return;
-    const { message, correction, isOver } = kept;
-    if (this.edit) this.edit.message = message;
-    else this.showEdit(message, correction);
-    if (isOver) this.cancelEdit();
+    if (this.isUntouched && !this.hasFiles) this.corrections.resume();
   }
 
   cancelEdit(): void {
-    if (!this.edit) return;
-    const { written } = this.edit;
-    const { chatId } = this.target;
-    this.edit = null;
     this.isUntouched = false;
-    if (chatId) this.services.drafts.store(chatId)?.edit(editKey(chatId), emptyDraftValue());
-    // It may still be on its way.
-    this.state.setState({ ...written, editingMessageId: null, composerError: null, sending: false });
-    // Another device may have changed the draft meanwhile.
-    this.draftChanged();
-  }
-
-  private closeSaved(): void {
-    this.cancelEdit();
-    this.savedAt = performance.now();
-  }
-
-  private async saveEdit(edit: Edit): Promise<void> {
-    const { chatId } = this.target;
-    if (!chatId || edit.isSaving) return;
-    this.isUntouched = false;
-    const { message } = edit;
-    const written = this.written;
-    const composed = composeText(written);
-    const { text } = composed;
-    if (!text && !message.attachments?.length) {
-      this.state.setState({ composerError: textNeededText });
-      return;
-    }
-    if (text.length > MAX_MESSAGE_LENGTH) {
-      this.state.setState({ composerError: textTooLongText });
-      return;
-    }
-    if (isSame(message, written, composed)) return this.closeSaved();
-
-    edit.isSaving = true;
-    this.state.setState({ sending: true, composerError: null });
-    try {
-      const save = editMessage(
-        this.services,
-        chatId,
-        message,
-        composed,
-        written.contentFormat,
-        this.lastSave,
-      );
-      this.lastSave = save.catch(() => {});
-      edit.message = await save;
-      // What was typed meanwhile is not saved yet.
-      if (this.edit === edit && this.written.text === written.text) this.closeSaved();
-    } catch (failure) {
-      const error = withoutPromise(failure);
-      if (this.edit === edit) {
-        this.state.setState({ composerError: `${notSavedText}. ${userErrorMessage(error)}` });
-      } else {
-        // Opened again meanwhile, the text would count as saved.
-        if (this.edit?.message.id === message.id) this.edit.message = message;
-        this.services.messages(chatId).showActionError(notSavedText, error);
-      }
-    } finally {
-      edit.isSaving = false;
-      if (this.edit === edit) this.state.setState({ sending: false });
-    }
+    this.corrections.end();
   }
 
   // Files
 
   addFiles(files: readonly File[]): boolean {
-    const { composerFiles, sending, text, contentFormat, mentions, dismissedPreviewUrls } =
-      this.state.getState();
-    if (this.edit || this.target.person || sending || files.length === 0) return false;
+    if (this.corrections.current || this.target.person || this.isSending || files.length === 0) return false;
     const { taken, error } = pickFiles(files, !this.isPlain);
     this.state.setState({ attachmentError: error, attachmentsUnsent: false });
     if (taken.length === 0) return false;
-    if (composerFiles.length === 0) {
-      const caption = contentFormat === 'markdown' ? text : markdownOfPlainText(text);
-      this.state.setState({
-        text: '',
-        contentFormat: 'markdown',
-        mentions: caption === text ? mentions : [],
-        dismissedPreviewUrls: [],
-        attachmentCaption: caption,
-        attachmentDismissedUrls: dismissedPreviewUrls,
-      });
-    }
+    this.begin();
+    this.draft = asMarkdown(this.draft);
     this.services.files.forgetLost(this.key);
-    this.state.setState({ composerFiles: [...composerFiles, ...taken] });
+    this.refresh({ composerFiles: [...this.state.getState().composerFiles, ...taken] });
     return true;
   }
 
   changeFiles(composerFiles: readonly File[]): void {
-    if (this.state.getState().sending) return;
+    if (this.isSending) return;
     if (composerFiles.length > 0) this.state.setState({ composerFiles });
     else this.closeAttachments();
   }
 
-  private get caption(): Written {
-    const { attachmentCaption, attachmentDismissedUrls, mentions, reply } = this.state.getState();
-    return {
-      text: attachmentCaption,
-      contentFormat: 'markdown',
-      mentions,
-      dismissedPreviewUrls: attachmentDismissedUrls,
-      reply,
-    };
-  }
-
   changeCaption(text: string, dismissedPreviewUrls: readonly string[]): void {
-    const { attachmentCaption, mentions } = this.state.getState();
-    this.state.setState({
-      attachmentCaption: text,
-      attachmentDismissedUrls: dismissedPreviewUrls,
-      mentions: rebaseMentions(attachmentCaption, text, mentions),
-    });
-    this.saveDraft(this.withReturned(this.caption));
+    this.write(rewritten(this.draft, { text, dismissedPreviewUrls: [...dismissedPreviewUrls] }));
   }
 
   closeAttachments(): void {
-    const { composerFiles, sending } = this.state.getState();
-    if (composerFiles.length === 0 || sending) return;
-    const caption = this.caption;
-    // Nothing is begun anew: it stays for the same person.
-    this.state.setState({ text: caption.text });
-    this.clearAttachments();
-    this.showReturned(caption);
+    if (!this.hasFiles || this.isSending) return;
+    const caption = this.draft;
+    this.putFilesAway(writtenOf(this.stored));
     void this.giveUpAttachments(caption);
+  }
+
+  private putFilesAway(draft: Written): void {
+    this.returned = null;
+    this.draft = draft;
+    this.refresh({ composerFiles: [], attachmentError: null });
+    if (draft.text) this.saveDraft();
   }
 
   /** After a failed attempt the caption is in the text field again, so its message must not be sent as well. */
@@ -644,22 +423,10 @@ export class MessageComposer implements Composer, DraftFollower {
       const sent = await this.attachments.giveUp();
       // Written after the attempt, it was no part of it.
       if (sent?.caption !== composeText(caption).text) return;
-      if (this.written.text !== caption.text || this.isDraftPaused) return;
-      this.state.setState({ ...NOTHING_WRITTEN });
-      this.saveDraft();
+      if (this.draft.text === caption.text && !this.hasFiles) this.write(NOTHING_WRITTEN);
     } catch (error) {
       console.warn('[composer] files that were given up may still go out', error);
     }
-  }
-
-  private clearAttachments(): void {
-    this.state.setState({
-      composerFiles: [],
-      attachmentCaption: '',
-      attachmentDismissedUrls: [],
-      attachmentError: null,
-      mentions: [],
-    });
   }
 
   clearAttachmentError(): void {
@@ -667,61 +434,28 @@ export class MessageComposer implements Composer, DraftFollower {
   }
 
   async sendAttachments(sendAsFile: boolean): Promise<void> {
-    const send = this.sendFiles(sendAsFile);
-    this.filesUnderWay ??= send;
-    await send;
-    if (this.filesUnderWay === send) this.filesUnderWay = null;
-  }
-
-  private async sendFiles(sendAsFile: boolean): Promise<void> {
-    const { composerFiles: files, sending, reply } = this.state.getState();
+    const { services, draft, partnerId } = this;
     const { chatId } = this.target;
-    if (!chatId || sending || files.length === 0) return;
-    const caption = composeText(this.caption);
-    const { services } = this;
-    if (caption.text.length > MAX_MESSAGE_LENGTH) {
-      this.state.setState({ attachmentError: textTooLongText, attachmentsUnsent: true });
-      return;
-    }
-    const cancellation = new AbortController();
-    const { signal } = cancellation;
-    this.filesCancellation = cancellation;
-    this.state.setState({ sending: true, attachmentError: null });
+    if (!chatId || this.isSending || !this.hasFiles) return;
+    this.isSending = true;
+    this.refresh({ attachmentError: null });
     try {
-      const mode = await services.modes.cryptoMode(chatId);
-      const store = await services.drafts.open(chatId);
-      if (caption.mentions.length > 0 && mode !== 'legacy_plain') throw new Error(mentionsUnavailableText);
-      const { mutationId, local } = store.entry(chatId);
-      // Other files may still be going out with it.
-      const draft = local && mutationId !== this.outgoingDraft ? { mutationId, value: local } : undefined;
-      const cancelled = () => {
-        if (!draft) return;
-        if (this.outgoingDraft === mutationId) this.outgoingDraft = null;
-        this.draftChanged();
-        // Something else may stand there by now.
-        services.drafts.returnCaption(chatId, draft.value).catch(() => {});
-      };
-      const message = { files, sendAsFile, caption, reply, mode, store, draft, cancelled, signal };
-      await this.attachments.send({ ...message, partnerId: this.partnerId });
-      this.outgoingDraft = mutationId;
+      const { composerFiles: files } = this.state.getState();
+      if (!(await this.attachments.send({ files, sendAsFile, written: draft, partnerId }))) return;
       // The files would be nowhere for a moment if the dialog closed before.
       await services.messages(chatId).readStored();
       services.messages(chatId).scrollToLatest(crypto.randomUUID());
-      if (this.state.getState().composerFiles === files) this.clearAttachments();
-      if (this.state.getState().reply === reply) this.state.setState({ reply: null });
-      if (this.returned && this.state.getState().composerFiles.length === 0) this.showReturned(this.written);
+      this.putFilesAway(this.returned ? writtenOf(this.returned) : NOTHING_WRITTEN);
       services.refreshChat(chatId);
     } catch (error) {
-      // Closed or cancelled meanwhile: there is nothing to report.
-      if (this.state.getState().composerFiles === files && !signal.aborted) {
-        this.state.setState({ attachmentError: userErrorMessage(error), attachmentsUnsent: true });
-        // It tells them to look with whom the chat is: what they begin anew is for that person.
-        if (String(error).includes('SECURITY_CHAT_PARTNER')) this.partnerId = undefined;
-        this.noteSeenFailure();
-      }
+      this.state.setState({ attachmentError: userErrorMessage(error), attachmentsUnsent: true });
+      // It tells them to look with whom the chat is: what they begin anew is for that person.
+      if (String(error).includes('SECURITY_CHAT_PARTNER')) this.partnerId = undefined;
+      this.noteSeenFailure();
     } finally {
-      this.state.setState({ sending: false });
-      if (this.returned) this.saveDraft(this.withReturned(this.caption));
+      this.isSending = false;
+      if (this.returned) this.saveDraft();
+      this.refresh();
     }
   }
 
@@ -730,7 +464,7 @@ export class MessageComposer implements Composer, DraftFollower {
     if (!chatId) return;
     this.services.messages(chatId).noteCancellation();
     try {
-      const outcome = await this.cancelSend(chatId);
+      const outcome = await this.attachments.cancel();
       if (outcome !== 'empty') await this.services.files.cancelled(chatId);
       const composerError = outcome === 'accepted' ? alreadySentText : null;
       this.state.setState({ composerError, attachmentError: null });
@@ -741,25 +475,12 @@ export class MessageComposer implements Composer, DraftFollower {
     this.services.refreshChat(chatId);
   }
 
-  private async cancelSend(chatId: string): Promise<CancelOutcome> {
-    const { filesUnderWay } = this;
-    if (filesUnderWay) this.filesCancellation?.abort();
-    let outcome = await this.services.cancelPending(chatId);
-    // These files may still wait for others of the chat, where they can't be cancelled yet.
-    while (outcome === 'empty' && filesUnderWay && this.filesUnderWay === filesUnderWay) {
-      await new Promise((resolve) => setTimeout(resolve, CANCEL_AGAIN_MS));
-      outcome = await this.services.cancelPending(chatId);
-    }
-    return outcome;
-  }
-
   /** The files were sent although the response was lost: the dialog must not offer to send them again. */
   private async putAwaySentFiles(): Promise<void> {
-    await this.filesUnderWay;
     const sent = await this.attachments.arrived();
     if (sent?.files !== this.state.getState().composerFiles) return;
     // With the same id the message isn't sent twice. A caption written since then stays as a draft.
-    if (sent.caption === composeText(this.caption).text) await this.sendAttachments(sent.sendAsFile);
+    if (sent.caption === composeText(this.draft).text) await this.sendAttachments(sent.sendAsFile);
     else this.closeAttachments();
   }
 
@@ -767,8 +488,7 @@ export class MessageComposer implements Composer, DraftFollower {
   observeAccepted(messages: readonly SeenMessage[]): void {
     this.voice?.observeAccepted(messages);
     this.resumeEdit();
-    const { attachmentError, sending } = this.state.getState();
-    if (attachmentError && !sending) {
+    if (this.state.getState().attachmentError && !this.isSending) {
       this.putAwaySentFiles().catch((error) => console.warn('[composer] sent files stay shown', error));
     }
   }
@@ -787,13 +507,3 @@ export class MessageComposer implements Composer, DraftFollower {
     this.voice?.discard(id);
   }
 }
-
-const isEmpty = ({ text, attachmentCaption, composerFiles }: ComposerState): boolean =>
-  !text && !attachmentCaption && composerFiles.length === 0;
-
-const contentOf = (written: Written): string => canonicalJson(written);
-
-const isSame = (message: Message, { contentFormat }: Written, composed: ComposedText): boolean =>
-  composed.text === (message.text ?? '') &&
-  contentFormat === message.contentFormat &&
-  composed.linkPreviewDisabled === (message.linkPreviewDisabled ?? false);

@@ -243,9 +243,16 @@ export class OutboxDeliveryQueue {
   enqueue(item: OutboxItem): Promise<QueuedItem> {
     const running = this.writing.get(item.id);
     if (running) return running;
+    const earlier = this.ofSameDraft(item);
+    // It could not be stored, so its text is a draft again: sent once more, it is the same message.
+    if (earlier && !earlier.durable) return this.enqueue(earlier);
     this.keep({ ...withoutFailure(item), state: 'waiting' }, false);
     // What was written before it goes out before it.
     return this.write(item, this.storeLate());
+  }
+
+  private ofSameDraft({ id, draftMutationId: draft }: OutboxItem): QueuedItem | undefined {
+    return [...this.items.values()].find((one) => one.id !== id && draft && draft === one.draftMutationId);
   }
 
   private write(item: OutboxItem, others?: Promise<void>): Promise<QueuedItem> {
@@ -258,10 +265,7 @@ export class OutboxDeliveryQueue {
     // After a restart, a draft that is already being sent stays in the text field until the stored messages are read.
     await this.loading?.catch(() => {});
     await others;
-    const earlier = [...this.items.values()].find(
-      ({ id, draftMutationId }) =>
-        id !== item.id && draftMutationId && draftMutationId === item.draftMutationId,
-    );
+    const earlier = this.ofSameDraft(item);
     if (earlier) {
       this.drop(item.id);
       this.emit();

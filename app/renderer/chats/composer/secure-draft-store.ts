@@ -63,11 +63,10 @@ export class SecureDraftStore extends DraftStore {
     }
   }
 
-  override edit(chatId: string, value: DraftValue, isNew?: boolean): void {
+  override edit(chatId: string, value: DraftValue): void {
     markCryptoActivity(this.listener.userId);
-    const before = isNew ? null : this.entry(chatId).local;
-    const partnerId = value.partnerId ?? before?.partnerId ?? this.services.partnerOf(chatId);
-    super.edit(chatId, partnerId ? { ...value, partnerId } : value, isNew);
+    const partnerId = value.partnerId ?? this.value(chatId).partnerId ?? this.services.partnerOf(chatId);
+    super.edit(chatId, partnerId ? { ...value, partnerId } : value);
   }
 
   protected persist(chatId: string): Promise<void> {

@@ -1,30 +1,9 @@
-import { ApiError, type ChatCryptoMode, type ChatsClient } from '@nadri/api-client';
+import { ApiError, type ChatCryptoMode } from '@nadri/api-client';
 import { usesMultipartUpload } from '@nadri/shared/attachments/upload-limits';
 import { chatNotReadyText, userErrorMessage } from '../../core/user-error-message';
-import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { UnsentVoiceNote, VoiceNote } from './composer';
-import type { ChatModes } from './drafts';
-import type { FilesUnderWay } from './files-under-way';
+import type { ComposerServices } from './composer-services';
 import type { SeenMessage } from './outbox-delivery-queue';
-
-export interface VoiceNoteServices {
-  readonly userId: string;
-  readonly chatsApi: Pick<ChatsClient, 'uploadAttachment' | 'sendMessage'>;
-  readonly protectedChats: Pick<ProtectedChats, 'sendAttachments'>;
-  readonly modes: Pick<ChatModes, 'cryptoMode'>;
-  readonly files: Pick<FilesUnderWay, 'begin' | 'end'>;
-  uploadPart(url: string, part: Blob, signal?: AbortSignal): Promise<string>;
-  /** Cancels the unsent messages of a protected chat, if the given one is among them. */
-  cancelPending(chatId: string, messageId: string): Promise<unknown>;
-  /** The service has something new of the chat. */
-  refreshChat(chatId: string): void;
-  messages(chatId: string): {
-    /** Resolves once a protected chat shows what this device has just sent. */
-    readStored(): Promise<void>;
-    /** Shows a message of a plain chat as the service has returned it. */
-    showSent(answer: { messageId: string }): void;
-  };
-}
 
 interface Entry extends UnsentVoiceNote {
   readonly reply?: { readonly messageId: string; readonly quote: unknown };
@@ -39,7 +18,7 @@ export class UnsentVoiceNotes {
 
   constructor(
     private readonly chatId: string,
-    private readonly services: VoiceNoteServices,
+    private readonly services: ComposerServices,
     private readonly changed: (notes: readonly UnsentVoiceNote[]) => void,
   ) {}
 

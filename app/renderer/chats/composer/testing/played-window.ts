@@ -4,7 +4,7 @@ import { accountRuntime } from '../../../e2ee/account-runtime';
 import type { ProtectedChats } from '../../../e2ee/protected-chats';
 import type { CryptoRuntime } from '../../../e2ee/transport-services';
 import type { AttachmentUpload } from '../attachment-batch';
-import type { ShownMessages } from '../message-composer';
+import type { ShownMessages } from '../composer-services';
 import { Writing, type WritingServices } from '../writing';
 import type { PlayedService } from './played-service';
 import { PlayedStore } from './played-store';

@@ -1,0 +1,186 @@
+import { time } from '@nadri/api-client/reading';
+import { MAX_MESSAGE_LENGTH } from '@nadri/shared/chat/outbox-state';
+import { emptyDraftValue } from '../../content/draft-value';
+import type { Message } from '../../content/message';
+import { readMentions } from '../../content/peer-records';
+import { userErrorMessage, withoutPromise } from '../../core/user-error-message';
+import { isOnItsWay } from '../../e2ee/transport-errors';
+import type { ComposerState } from './composer';
+import type { ComposerServices } from './composer-services';
+import { editKey } from './drafts';
+import {
+  type ComposedText,
+  composeText,
+  draftOf,
+  textTooLongText,
+  type Written,
+  writtenIn,
+  writtenOf,
+} from './written';
+
+const notSavedText = 'Не удалось сохранить изменения';
+const textNeededText = 'Текст можно очистить только у сообщения с вложением';
+
+interface Correction {
+  /** As it was before the edit or after the last save. */
+  message: Message;
+  written: Written;
+  isSaving: boolean;
+}
+
+/** The corrections of a chat's sent messages. The open one stands in the text field, and the draft waits behind it. */
+export class Corrections {
+  current: Correction | null = null;
+  /** They reach the service in the order in which they were made. */
+  private lastSave: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly chatId: string,
+    private readonly services: ComposerServices,
+    private readonly changed: (also?: Pick<ComposerState, 'composerError'>) => void,
+  ) {}
+
+  start(message: Message): void {
+    // Something typed at once may have kept it out of the field.
+    const kept = this.current ? null : this.kept;
+    const isSame = kept?.message.id === message.id && !kept.isOver;
+    this.open(message, isSame ? kept.written : writtenIn(message));
+  }
+
+  private open(message: Message, written: Written): void {
+    this.current = { message, written, isSaving: false };
+    this.changed({ composerError: null });
+  }
+
+  /** The device keeps it apart from the chat's draft. */
+  write(correction: Correction, written: Written): void {
+    correction.written = written;
+    const { linkPreview: _, nadriLinkPreview: __, ...editedMessage } = correction.message;
+    this.store?.edit(editKey(this.chatId), { ...draftOf(written), editedMessage });
+    this.changed({ composerError: null });
+  }
+
+  private get store() {
+    return this.services.drafts.store(this.chatId);
+  }
+
+  /** With the message as it is now, if it is loaded. */
+  private get kept() {
+    const value = this.store?.value(editKey(this.chatId));
+    if (!value?.editedMessage) return null;
+    const { id, serverId = id, text } = value.editedMessage;
+    const message = this.services.messages(this.chatId).find(serverId) ?? value.editedMessage;
+    // Another tab may have saved more than this one has read.
+    const isOver = !!message.isDeleted || (message.text ?? '') !== (text ?? '');
+    return { message, written: writtenOf(value), isOver };
+  }
+
+  /** Goes on with one that the end of the application has interrupted, unless the message has changed since. */
+  resume(): void {
+    const { kept } = this;
+    if (!kept) return;
+    if (this.current) this.current.message = kept.message;
+    else this.open(kept.message, kept.written);
+    if (kept.isOver) this.end();
+  }
+
+  end(): void {
+    if (!this.current) return;
+    this.current = null;
+    this.store?.edit(editKey(this.chatId), emptyDraftValue());
+    this.changed({ composerError: null });
+  }
+
+  /** Resolves with true if it ends with that. */
+  async save(correction: Correction): Promise<boolean> {
+    if (correction.isSaving) return false;
+    const { message, written } = correction;
+    const composed = composeText(written);
+    const { text } = composed;
+    const isMissing = !text && !message.attachments?.length;
+    if (isMissing || text.length > MAX_MESSAGE_LENGTH) {
+      this.changed({ composerError: isMissing ? textNeededText : textTooLongText });
+      return false;
+    }
+    if (!isSame(message, written, composed)) {
+      correction.isSaving = true;
+      this.changed({ composerError: null });
+      try {
+        const save = this.send(message, written, composed, this.lastSave);
+        this.lastSave = save.catch(() => {});
+        correction.message = await save;
+      } catch (error) {
+        this.failed(correction, message, withoutPromise(error));
+        return false;
+      } finally {
+        correction.isSaving = false;
+        this.changed();
+      }
+    }
+    // What was typed meanwhile is not saved yet.
+    if (this.current !== correction || correction.written.text !== written.text) return false;
+    this.end();
+    return true;
+  }
+
+  private failed(correction: Correction, message: Message, error: unknown): void {
+    if (this.current === correction) {
+      this.changed({ composerError: `${notSavedText}. ${userErrorMessage(error)}` });
+      return;
+    }
+    // Opened again meanwhile, the text would count as saved.
+    if (this.current?.message.id === message.id) this.current.message = message;
+    this.services.messages(this.chatId).showActionError(notSavedText, error);
+  }
+
+  /** Shows the new text at once, and the old one again if the service refuses it. Returns the message with the new text. */
+  private async send(
+    message: Message,
+    { contentFormat }: Written,
+    { text, mentions, linkPreviewDisabled }: ComposedText,
+    earlier: Promise<unknown>,
+  ): Promise<Message> {
+    const { chatId } = this;
+    const { chatsApi, modes, protectedChats, refreshChat, messages } = this.services;
+    const id = message.serverId ?? message.id;
+    const shown = messages(chatId);
+    const named = mentions.map((mention) => ({
+      ...mention,
+      displayText: text.slice(mention.start, mention.start + mention.length),
+    }));
+    const fields = { text, contentFormat, linkPreviewDisabled, isEdited: true, mentions: named };
+    const isCancelled = shown.watchCancellation();
+    const takeBack = shown.change(id, fields);
+    await earlier;
+    // If that one was refused, the change which was made on top of it is gone as well.
+    takeBack();
+    if (isCancelled()) return message;
+    const undo = shown.change(id, fields);
+    try {
+      if ((await modes.cryptoMode(chatId)) === 'legacy_plain') {
+        const format = [contentFormat, linkPreviewDisabled] as const;
+        const answer = await chatsApi.editMessage(chatId, id, text, mentions, ...format);
+        shown.change(id, {
+          editedAt: time(answer.editedAt),
+          mentions: answer.mentions ? readMentions(answer.mentions) : named,
+        });
+      } else {
+        const change = { textSource: text, contentFormat, linkPreviewDisabled };
+        await protectedChats.action(chatId, 'edit', id, change);
+        refreshChat(chatId);
+      }
+    } catch (error) {
+      if (!isOnItsWay(error) && !isCancelled()) {
+        undo();
+        throw error;
+      }
+      void shown.followEdit(message, undo, error, isCancelled);
+    }
+    return { ...message, ...fields };
+  }
+}
+
+const isSame = (message: Message, { contentFormat }: Written, composed: ComposedText): boolean =>
+  composed.text === (message.text ?? '') &&
+  contentFormat === message.contentFormat &&
+  composed.linkPreviewDisabled === (message.linkPreviewDisabled ?? false);
