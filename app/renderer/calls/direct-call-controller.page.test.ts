@@ -344,6 +344,15 @@ it('makes room for a voice channel only when the service has confirmed the end',
   expect(await unconfirmed).toBe('Не удалось дождаться завершения звонка на сервере');
 });
 
+it('makes room for a voice channel although the service takes its time', async () => {
+  await world.connect();
+  const ended = world.controller.endForVoiceChannelTransition();
+  await vi.advanceTimersByTimeAsync(4_500);
+  await world.emit('call:ended', { callId: CALL, reason: 'ended', result: 'completed' });
+  await vi.advanceTimersByTimeAsync(500);
+  await ended;
+});
+
 it('ignores a late answer once the call is connected', async () => {
   await world.connect();
   world.peerOptions?.onSignalFailed(new Error('Called in wrong state: stable'));
@@ -401,6 +410,8 @@ it('repeats an offer that nobody answers: it may be lost with the network of the
   await world.emit('call:started', { requestId: world.requestId, callId: CALL });
   await world.emit('call:accepted', { callId: CALL });
   expect(world.peer.offers).toBe(1);
+  // Only the answer itself counts.
+  await world.emit('call:signal', { callId: CALL, candidate: { candidate: 'candidate:1' } });
   await vi.advanceTimersByTimeAsync(8_000);
   expect(world.peer.offers).toBeGreaterThan(1);
 });

@@ -12,6 +12,7 @@ import type { CallEndedEvent, CallSignal, IncomingCallEvent, RealtimeEvents } fr
 import { subscribeRealtime } from '../core/realtime-subscription';
 import { reconnectPolicy } from '../core/reconnect-loop';
 import type { SessionActivity } from '../core/session-activity';
+import { within } from '../core/time-limit';
 import { UserError } from '../core/user-error';
 import type { PlatformAdapter } from '../platform/platform';
 import { describeCall, reportOfEnd } from './call-reports';
@@ -64,6 +65,12 @@ export interface DirectCallServices {
   readonly media?: CallMedia;
 }
 
+/** A call that this side has ended, until the service confirms it: a lost network swallows what it was told. */
+interface UnconfirmedEnd {
+  readonly tell: () => void;
+  confirmed?: (result: CallResult) => void;
+}
+
 /** The account's calls with one other person: one at a time. */
 export class DirectCallController implements AccountPart {
   readonly state = createStore<DirectCallState>(() => idleCallState);
@@ -72,9 +79,7 @@ export class DirectCallController implements AccountPart {
   private terminalTimer: ReturnType<typeof setTimeout> | undefined;
   /** Calls cancelled before the service had given them an id. */
   private readonly abandonedRequests = new Set<string>();
-  private readonly endWaiters = new Map<string, (result: CallResult) => void>();
-  /** How this side has ended calls, until the service confirms it: a lost network swallows what it was told. */
-  private readonly unconfirmedEnds = new Map<string, () => void>();
+  private readonly unconfirmedEnds = new Map<string, UnconfirmedEnd>();
   /** Each new connection begins another one. */
   private lastCheck: object | null = null;
 
@@ -214,27 +219,19 @@ export class DirectCallController implements AccountPart {
   async endForVoiceChannelTransition(timeoutMs = END_ANSWER_MS): Promise<void> {
     const { status, callId } = this.state.getState();
     if (!this.call || this.call.isOver) return;
-    const confirmation = callId ? this.waitForEnd(callId, timeoutMs) : null;
     if (status === 'incoming') this.reject();
     else this.end();
-    const result = (await confirmation) ?? 'cancelled';
+    const end = callId && this.unconfirmedEnds.get(callId);
+    if (!end) return;
+    const confirmation = new Promise<CallResult>((resolve) => {
+      end.confirmed = resolve;
+    });
+    const result = await within(timeoutMs, confirmation).catch(() => {
+      throw new UserError('Не удалось дождаться завершения звонка на сервере');
+    });
     if (!['completed', 'cancelled', 'declined'].includes(result)) {
       throw new UserError('Не удалось корректно завершить звонок');
     }
-  }
-
-  private waitForEnd(callId: string, timeoutMs: number): Promise<CallResult> {
-    return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => {
-        this.endWaiters.delete(callId);
-        reject(new UserError('Не удалось дождаться завершения звонка на сервере'));
-      }, timeoutMs);
-      this.endWaiters.set(callId, (result) => {
-        clearTimeout(timer);
-        this.endWaiters.delete(callId);
-        resolve(result);
-      });
-    });
   }
 
   // Events of the service
@@ -323,23 +320,22 @@ export class DirectCallController implements AccountPart {
   }
 
   private onEnded({ callId, dismissed, reason, result, ...media }: CallEndedEvent): void {
-    this.unconfirmedEnds.delete(callId);
     const state = this.state.getState();
+    const mediaConnected = state.mediaConnected || media.mediaConnected === true;
+    const finalResult = result ?? resultOf(reason, mediaConnected);
+    this.unconfirmedEnds.get(callId)?.confirmed?.(dismissed ? 'cancelled' : finalResult);
+    this.unconfirmedEnds.delete(callId);
     if (!this.call || !callId || callId !== state.callId) return;
     if (dismissed) {
-      this.endWaiters.get(callId)?.('cancelled');
       this.dismiss(reason);
       return;
     }
-    const mediaConnected = state.mediaConnected || media.mediaConnected === true;
     const connectedAt = Date.parse(media.connectedAt ?? '');
     this.update({ mediaConnected, ...(Number.isFinite(connectedAt) && { connectedAt }) });
-    const finalResult = result ?? resultOf(reason, mediaConnected);
     const isFailure = finalResult === 'failed' || finalResult === 'connection_failed';
     // The two have talked, and the call history says so, too.
     if (isFailure && mediaConnected) this.finalize('ended', 'interrupted', reason);
     else this.finalize(isFailure ? 'failed' : 'ended', finalResult, reason);
-    this.endWaiters.get(callId)?.(finalResult);
   }
 
   private dismiss(reason: string): void {
@@ -429,13 +425,13 @@ export class DirectCallController implements AccountPart {
   }
 
   private tellEnd(callId: string, tell: () => void): void {
-    this.unconfirmedEnds.set(callId, tell);
+    this.unconfirmedEnds.set(callId, { tell });
     tell();
   }
 
   /** The call may have ended during an outage, and what either side said last may be lost. */
   private async checkCall(): Promise<void> {
-    for (const tellAgain of this.unconfirmedEnds.values()) tellAgain();
+    for (const end of this.unconfirmedEnds.values()) end.tell();
     const { call } = this;
     const { callId, chatId, peerUserId } = this.state.getState();
     if (!call || call.isOver) return;

@@ -72,7 +72,8 @@ export class RunningCall {
   private connection: Connection | null = null;
   private playback: Playback | null = null;
   private gameMode = false;
-  private hasSignal = false;
+  /** The other side's offer or answer has arrived. */
+  private hasDescription = false;
   readonly sleep = new SleepWatch(() => this.report.woken());
   private readonly recovery = new ReconnectLoop();
   private readonly end = new AbortController();
@@ -159,15 +160,15 @@ export class RunningCall {
     if (this.isOver) return;
     const { webRtcTimeoutMs, maxDurationMs } = reconnectPolicy;
     this.expectAnswer(this.isCaller ? webRtcTimeoutMs : maxDurationMs, () => {
-      if (this.hasSignal || this.mediaState !== 'connecting') return;
-      // The offer may be lost with the other side's network, or the other side may have crashed while it rang.
+      if (this.hasDescription || this.mediaState !== 'connecting') return;
+      // Offer or answer may be lost with the other side's network, or that side may have crashed while it rang.
       if (this.isCaller) this.recover();
       else this.report.failed(new Error('call signal timeout'));
     });
   }
 
   async receive(signal: CallSignal): Promise<void> {
-    this.hasSignal = true;
+    if (signal.description) this.hasDescription = true;
     try {
       await this.prepare();
     } catch {

@@ -139,13 +139,12 @@ export abstract class ChannelControls {
   // The microphone
 
   setServerMuted(serverMuted: boolean): void {
-    const { connection } = this.state.getState();
-    if (connection) this.applyToMicrophone({ serverMuted, connection: { ...connection, serverMuted } });
+    if (this.state.getState().connection) this.applyToMicrophone({ serverMuted });
   }
 
   protected get mayTalk(): boolean {
-    const { deafened, serverMuted } = this.state.getState();
-    return this.talk.state.getState().isOpen && !deafened && !serverMuted && !this.stay?.isSilenced;
+    const { deafened, serverMuted, isListener } = this.state.getState();
+    return this.talk.state.getState().isOpen && !deafened && !serverMuted && !isListener;
   }
 
   protected applyToMicrophone(change: Partial<VoiceChannelState>): void {

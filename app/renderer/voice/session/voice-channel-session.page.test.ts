@@ -23,12 +23,14 @@ class FakeRoom {
   readonly microphone = {
     isOpen: false,
     isHeard: false,
+    isWanted: false,
     stream: null,
     setOpen: (isOpen: boolean) => {
       if (isOpen !== this.microphone.isOpen) this.log.push(isOpen ? 'talk' : 'mute');
       this.microphone.isOpen = isOpen;
     },
     open: async () => {
+      this.microphone.isWanted = true;
       await this.permission;
       this.log.push('open microphone');
     },
@@ -91,6 +93,7 @@ class Surroundings {
   };
   serverMuted = false;
   pause: Promise<void> | undefined;
+  connecting: Promise<void> | undefined;
   /** The user's, to use the microphone. */
   permission: Promise<void> | undefined;
   getVoiceAccess = async () => ACCESS;
@@ -109,6 +112,7 @@ class Surroundings {
       listDisplayMediaSources: async () => [],
     },
     openRoom: async (around) => {
+      await this.connecting;
       const room = new FakeRoom(around, this.log, this.permission);
       this.rooms.push(room);
       return room as unknown as VoiceRoom;
@@ -473,6 +477,21 @@ test('a listener can speak as soon as the media server allows it too', async () 
   await vi.advanceTimersByTimeAsync(2_000);
   expect(around.done()).toEqual(['open microphone']);
   expect(around.room.microphone.isOpen).toBe(true);
+});
+
+test('who loses the right to speak on the way back into a channel comes back as a listener', async () => {
+  await session.connect('workshop');
+  around.done();
+  around.getVoiceAccess = async () => {
+    around.getVoiceAccess = async () => ({ ...ACCESS, canPublish: false });
+    session.refreshMediaPermissions();
+    return ACCESS;
+  };
+  around.connecting = new Promise((resolve) => setTimeout(resolve, 1_000));
+  around.room.lose();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(around.done()).not.toContain('open microphone');
+  expect(state()).toMatchObject({ status: 'connected', isListener: true });
 });
 
 test('lost rights end camera and sharing, a lost channel the stay', async () => {

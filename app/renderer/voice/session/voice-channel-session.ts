@@ -241,8 +241,6 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     const access = await this.access(stay);
     signal?.throwIfAborted();
     if (stay.isOver) return;
-    stay.isListening = access.canPublish === false;
-    stay.isSilenced = false;
     stay.stage = 'server';
     stay.record({ event_name: 'media_connection_started' });
     stay.room?.close();
@@ -267,8 +265,8 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     });
   }
 
-  private async openMicrophone({ room, isListening }: VoiceStay): Promise<void> {
-    if (!room || isListening) return;
+  private async openMicrophone({ room }: VoiceStay): Promise<void> {
+    if (!room || this.state.getState().isListener) return;
     room.microphone.setOpen(this.mayTalk);
     try {
       await room.microphone.open();
@@ -411,13 +409,9 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
       if (stay.isOver) return;
       if (!access.canPublishCamera) stay.room?.camera.stop();
       if (!access.canPublishScreenShare) stay.room?.screenShare.stop();
-      stay.isSilenced = access.canPublish === false;
       this.applyToMicrophone(rightsOf(access));
-      if (stay.isListening && !stay.isSilenced && stay.room?.maySpeak) {
-        stay.isListening = false;
-        // The browser may ask the user first.
-        void this.openMicrophone(stay).catch(() => {});
-      }
+      // The browser may ask the user first.
+      if (stay.room?.maySpeak && !stay.room.microphone.isWanted) this.openMicrophone(stay).catch(() => {});
     } catch (error) {
       const isLost = error instanceof ApiError && (error.status === 403 || error.status === 404);
       if (isLost && !stay.isOver) this.revoke();

@@ -15,8 +15,8 @@ export class VoiceMicrophone {
   private published: LocalAudioTrack | null = null;
   private isOpen = false;
   private isClosed = false;
-  /** False while the user may only listen. */
-  private isWanted = false;
+  /** False while the user has only been allowed to listen. */
+  isWanted = false;
   /** No microphone works, or the former one goes on because the chosen one was refused. */
   private trouble: 'missing' | 'refused' | null = null;
   private readonly unsubscribe: () => void;

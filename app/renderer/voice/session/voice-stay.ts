@@ -22,10 +22,6 @@ export class VoiceStay {
   stage: JoinStage = 'session';
   /** The service lists the user in the channel, and the connection has not been lost since. */
   isAnnounced = false;
-  /** The microphone stays closed, because the user had no right to speak when the room was opened. */
-  isListening = false;
-  /** The user has no right to speak, as found since the room was opened. */
-  isSilenced = false;
   /** The media server has ended the connection by itself, and the service is about to say why. */
   isDismissed = false;
   /** The user knows that the connection is lost. */
