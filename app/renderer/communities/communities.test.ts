@@ -214,6 +214,16 @@ it('keeps a new order when an older record arrives', async () => {
   await moved;
 });
 
+it('keeps a new order on its way when a message comes', async () => {
+  const saved = service.hold('reorderStructure');
+  const moved = swap();
+  service.emit('message:new', { chatId: 'chat-photos' } as never);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(order()).toEqual(['photos', 'general']);
+  saved();
+  await moved;
+});
+
 it('restores the old order after a refusal, and shows the error only in that community', async () => {
   service.failing = 'reorderStructure';
   await swap();
@@ -306,6 +316,14 @@ it('opens another channel when the open one is gone, and leaves a deleted commun
   expect(state().selectedCommunityId).toBe('city');
 });
 
+it('leads away from a community that was taken away during an outage, and not into another conversation', async () => {
+  service.stored = [community('city', 'square')];
+  service.emit('realtime:ready', {});
+  await settle();
+  expect(onOpenCommunityGone).toHaveBeenCalledOnce();
+  expect(state().records['club']).toBeUndefined();
+});
+
 it('goes on to the next community when the user leaves one', async () => {
   const answer = service.hold('leaveCommunity');
   const left = leave();
@@ -320,6 +338,19 @@ it('goes on to the next community when the user leaves one', async () => {
   expect(onChatsLeft).toHaveBeenCalledWith(['chat-general', 'chat-photos']);
   expect(onOpenCommunityGone).not.toHaveBeenCalled();
   expect(state().selectedCommunityId).toBe('city');
+});
+
+it('has left a community of which only the answer was lost', async () => {
+  service.failing = 'leaveCommunity';
+  const answer = service.hold('leaveCommunity');
+  const left = leave();
+  await settle();
+  service.stored = [community('city', 'square')];
+  service.emit('community:removed', { communityId: 'club' });
+  onChatsLeft.mockClear();
+  answer();
+  await left;
+  expect(onChatsLeft).toHaveBeenCalledOnce();
 });
 
 it('hangs up before the user deletes the channel in which they talk', async () => {
@@ -490,6 +521,24 @@ it('pins channels one after the other, so that neither a late response nor a sec
   answer();
   await Promise.all(changes);
   expect(state().pinnedChannelIds['club']).toEqual(['general', 'photos']);
+});
+
+it('keeps the order of pinned channels that are moved one right after the other', async () => {
+  service.stored = [community('club', 'a', 'b', 'c', 'd')];
+  service.pins = ['a', 'b', 'c', 'd'];
+  communities.reload();
+  await settle();
+  service.responseMs = (name) => (name === 'reorderPinnedChannels' ? 1_000 : 0);
+  for (const [moved, target] of [
+    ['b', 'a'],
+    ['d', 'c'],
+    ['a', 'b'],
+  ] as const) {
+    void communities.movePinned('club', moved, target);
+    await vi.advanceTimersByTimeAsync(600);
+  }
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(state().pinnedChannelIds['club']).toEqual(['a', 'b', 'd', 'c']);
 });
 
 it('shows a channel as muted that was muted elsewhere while the mutes were being read', async () => {

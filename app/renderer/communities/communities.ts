@@ -25,7 +25,7 @@ import {
   withChannelMoved,
 } from './channel-order';
 import { CommunityMutes } from './community-mutes';
-import { HandOver } from './hand-over';
+import { HandOver, type HandOverServices } from './hand-over';
 import { type Farewell, sendLastWords, Warnings } from './last-words';
 import { PendingChannelCreations } from './pending-channel-creations';
 import { admitRemaining } from './remaining-members';
@@ -57,11 +57,8 @@ export interface CommunitiesState {
   readonly structureBusy: boolean;
 }
 
-export interface CommunitiesServices {
-  readonly userId: string;
-  readonly communitiesApi: CommunitiesClient;
+export interface CommunitiesServices extends HandOverServices {
   readonly realtime: Pick<RealtimeClient, 'on' | 'off'> & VoicePresenceServices['realtime'];
-  readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   /** The messenger's chats belong to no community. */
   isMessengerChat(chatId: string): boolean;
   /** Whether the chat is on the screen and being read. */
@@ -74,10 +71,6 @@ export interface CommunitiesServices {
   hangUp(channelIds: readonly string[]): void;
   /** The user has left these chats by leaving or deleting their community. */
   onChatsLeft(chatIds: readonly string[]): void;
-  /** Lets others into the chat, and resolves with whether this one is inside, or anybody; also when it has no members yet. */
-  admitBeforeLeaving(chatId: string, userId?: string): Promise<boolean>;
-  /** Resolves once nothing that the user has written in these chats waits to be sent. */
-  allSent(chatIds: readonly string[]): Promise<void>;
 }
 
 const EMPTY: CommunitiesState = {
@@ -133,8 +126,8 @@ export class Communities implements AccountPart {
   private readonly list = new SingleRun(() => this.loadList());
   /** One load at a time of each thing, however many changes are reported. */
   private readonly loads = new SingleRuns();
-  /** Rises with each change of a community's structure: records asked for before are outdated. */
-  private readonly changes = new Map<string, number>();
+  /** The record in the order that is on its way. */
+  private unsaved: Community | null = null;
   private readonly pendingCreations: PendingChannelCreations;
   private readonly unsureCreations = new UnsureCreations();
   private readonly leaving = new Set<string>();
@@ -145,8 +138,8 @@ export class Communities implements AccountPart {
   private lastPinChange: Promise<void> = Promise.resolve();
   private readonly members: ChannelMembers;
   private pause: ReturnType<typeof setTimeout> | null = null;
-  private isListDue = false;
-  private readonly dueRecords = new Set<string>();
+  /** What is read after the pause. */
+  private readonly due = new Set<SingleRun>();
   /** The members' is about the open channel. */
   private loadErrors = NO_ERRORS;
 
@@ -172,11 +165,14 @@ export class Communities implements AccountPart {
     const chatChanged = ({ chatId }: { chatId: string }) => {
       if (!isMessengerChat(chatId)) this.chatChanged(chatId);
     };
-    const gone = ({ communityId }: { communityId: string }) => this.gone(communityId);
+    const gone = ({ communityId }: { communityId: string }) => {
+      this.gone(communityId);
+      void this.list.run();
+    };
     const stops = [this.voice.start(), this.mutes.start(), this.handOver.start()];
     const unsubscribe = subscribeRealtime(realtime, {
       'community:updated': ({ communityId }) => {
-        if (communityId === this.state.getState().selectedCommunityId) this.othersChanged();
+        if (this.isOpen(communityId)) this.othersChanged();
       },
       'community:removed': gone,
       'community:deleted': gone,
@@ -221,10 +217,14 @@ export class Communities implements AccountPart {
     const openBefore = this.state.getState().selectedCommunityId;
     try {
       const { communities } = await this.api.getCommunities();
+      const isListed = (communityId: string | null) => communities.some(({ id }) => id === communityId);
+      const known = this.state.getState().communities;
       this.state.setState({ communities, loaded: true });
       this.setLoadError('list', null);
+      // The service may have said so during an outage.
+      for (const { id } of known) if (!isListed(id)) this.gone(id);
       const { selectedCommunityId } = this.state.getState();
-      if (communities.some(({ id }) => id === selectedCommunityId)) return;
+      if (isListed(selectedCommunityId)) return;
       // One that was opened meanwhile may have been joined since this response, and comes with the next one.
       if (!selectedCommunityId || selectedCommunityId === openBefore) this.select(communities[0]?.id ?? null);
     } catch (error) {
@@ -262,13 +262,13 @@ export class Communities implements AccountPart {
   }
 
   private async readRecord(communityId: string): Promise<void> {
-    const change = this.changes.get(communityId);
-    const isOpen = () => this.state.getState().selectedCommunityId === communityId;
+    const record = () => this.state.getState().records[communityId];
+    const before = record();
     const openBefore = this.state.getState().selectedChannelIds[communityId];
     try {
       const response = await this.api.getCommunity(communityId);
-      if (change !== this.changes.get(communityId)) return;
-      const before = this.state.getState().records[communityId];
+      // It would bring the old order back.
+      if (record() !== before || before === this.unsaved) return;
       const community = before ? withKnownChannels(response.community, before) : response.community;
       const openNow = this.state.getState().selectedChannelIds[communityId];
       // One that was opened meanwhile may be newer than this response, and comes with the next one.
@@ -281,12 +281,11 @@ export class Communities implements AccountPart {
           one.id === communityId ? { ...one, unreadCount: community.unreadCount } : one,
         ),
       }));
-      if (isOpen()) this.setLoadError('record', null);
-      const ids = (record?: Community) => record?.channels.map(({ id }) => id).join();
-      const areMutesOld = !this.mutes.isLoaded(communityId) || ids(before) !== ids(community);
-      if (isOpen() && areMutesOld) void this.mutes.load(communityId);
+      if (!this.isOpen(communityId)) return;
+      this.setLoadError('record', null);
+      if (!this.mutes.isLoaded(communityId)) void this.mutes.load(communityId);
     } catch (error) {
-      if (isOpen()) this.setLoadError('record', userErrorMessage(error));
+      if (this.isOpen(communityId)) this.setLoadError('record', userErrorMessage(error));
     }
   }
 
@@ -302,9 +301,10 @@ export class Communities implements AccountPart {
     return channels[0]?.id ?? null;
   }
 
-  private isOpen(communityId: string, channelId: string): boolean {
+  private isOpen(communityId: string, channelId?: string): boolean {
     const { selectedChannelIds, selectedCommunityId } = this.state.getState();
-    return selectedCommunityId === communityId && selectedChannelIds[communityId] === channelId;
+    if (selectedCommunityId !== communityId) return false;
+    return !channelId || selectedChannelIds[communityId] === channelId;
   }
 
   private async readRoles(communityId: string): Promise<void> {
@@ -341,36 +341,29 @@ export class Communities implements AccountPart {
     const channel = community?.channels.find((one) => one.chatId === chatId);
     // A message that is read at once changes no count.
     if (channel?.unreadCount === 0 && this.services.isBeingRead(chatId)) return;
-    if (community && channel) this.dueRecords.add(community.id);
-    else this.isListDue = true;
+    this.due.add(community && channel ? this.recordLoad(community.id) : this.list);
     this.pause ??= setTimeout(() => {
       this.pause = null;
-      if (this.isListDue) void this.list.run();
-      for (const communityId of this.dueRecords) void this.recordLoad(communityId).run();
-      this.isListDue = false;
-      this.dueRecords.clear();
+      for (const load of this.due) void load.run();
+      this.due.clear();
     }, CHAT_EVENT_PAUSE_MS);
   }
 
   private gone(communityId: string): void {
-    const wasOpen = this.state.getState().selectedCommunityId === communityId;
+    const wasOpen = this.isOpen(communityId);
     this.drop(communityId);
     if (wasOpen && !this.leaving.has(communityId)) this.services.onOpenCommunityGone();
-    void this.list.run();
   }
 
   private drop(communityId: string): void {
-    this.changed(communityId);
     this.mutes.drop(communityId);
-    this.dueRecords.delete(communityId);
     this.untold.delete(communityId);
     this.state.setState((state) => ({
       communities: state.communities.filter(({ id }) => id !== communityId),
       records: without(state.records, communityId),
       selectedChannelIds: without(state.selectedChannelIds, communityId),
     }));
-    const { selectedCommunityId, communities } = this.state.getState();
-    if (selectedCommunityId === communityId) this.select(communities[0]?.id ?? null);
+    if (this.isOpen(communityId)) this.select(this.state.getState().communities[0]?.id ?? null);
   }
 
   // What is open
@@ -466,7 +459,7 @@ export class Communities implements AccountPart {
     const before = records[communityId];
     const after = before && rearrange(before);
     if (!after || structureBusy) return;
-    this.changed(communityId);
+    this.unsaved = after;
     this.state.setState({ structureBusy: true, actionError: null });
     this.setRecord(after);
     let isOutdated = false;
@@ -475,14 +468,12 @@ export class Communities implements AccountPart {
         expectedCommunityUpdatedAt: before.updatedAt,
         ...layoutOf(after),
       });
-      const updatedAt = response?.communityUpdatedAt;
-      if (updatedAt) this.setRecord({ ...after, updatedAt });
+      this.setRecord({ ...after, updatedAt: response?.communityUpdatedAt ?? after.updatedAt });
     } catch (error) {
       this.setRecord(before);
       isOutdated = !isRepeated && error instanceof ApiError && error.status === 409;
       if (!isOutdated) this.fail(communityId, 'Не удалось изменить порядок каналов', error);
     }
-    this.changed(communityId);
     this.state.setState({ structureBusy: false });
     await this.recordLoad(communityId).run();
     // Another admin was faster. The place is next to a channel, wherever that is now.
@@ -518,15 +509,18 @@ export class Communities implements AccountPart {
   /** One after the other, since each response replaces all pins. */
   private changePins(communityId: string, request: () => Promise<{ channelIds: string[] }>): Promise<void> {
     this.state.setState({ actionError: null });
-    this.lastPinChange = this.lastPinChange.then(async () => {
+    const change = this.lastPinChange.then(async () => {
       try {
-        this.setPins(communityId, (await request()).channelIds);
+        const { channelIds } = await request();
+        // What the user has changed since is shown already, or comes with its own response.
+        if (change === this.lastPinChange) this.setPins(communityId, channelIds);
       } catch (error) {
         this.fail(communityId, 'Не удалось изменить закреплённые каналы', error);
         await this.loadPins(communityId);
       }
     });
-    return this.lastPinChange;
+    this.lastPinChange = change;
+    return change;
   }
 
   private loadPins(communityId: string): Promise<void> {
@@ -562,14 +556,10 @@ export class Communities implements AccountPart {
     );
   }
 
-  private changed(communityId: string): void {
-    this.changes.set(communityId, (this.changes.get(communityId) ?? 0) + 1);
-  }
-
   /** Shows it over the channels of the community, once that is open. */
   fail(communityId: string, title: string, error: unknown): void {
     const actionError = { title, reason: userErrorMessage(error) };
-    if (this.state.getState().selectedCommunityId === communityId) this.state.setState({ actionError });
+    if (this.isOpen(communityId)) this.state.setState({ actionError });
     else this.untold.set(communityId, actionError);
   }
 
@@ -628,7 +618,10 @@ export class Communities implements AccountPart {
     const chatIds = channels.map(({ chatId }) => chatId).filter((id) => !this.services.isMessengerChat(id));
     this.services.hangUp(channels.map(({ id }) => id));
     try {
-      await request();
+      await request().catch((error) => {
+        // Only the answer was lost if the service has already said that the user is out.
+        if (this.state.getState().records[communityId]) throw error;
+      });
       this.services.onChatsLeft(chatIds);
       this.drop(communityId);
       await this.list.run();
@@ -649,7 +642,7 @@ export class Communities implements AccountPart {
         create: async () => (await this.api.createCategory(communityId, fields)).category,
       });
     }
-    await this.structureChanged(communityId);
+    await this.refresh(communityId);
   }
 
   async createRole(communityId: string, fields: RoleFields): Promise<void> {
@@ -664,7 +657,7 @@ export class Communities implements AccountPart {
 
   async deleteCategory(communityId: string, categoryId: string): Promise<void> {
     await this.api.deleteCategory(communityId, categoryId);
-    await this.structureChanged(communityId);
+    await this.refresh(communityId);
   }
 
   /** Returns the new channel's id. */
@@ -686,7 +679,7 @@ export class Communities implements AccountPart {
           read: async () => voiceChannelsOf((await this.api.getCommunity(communityId)).community),
           create: () => send(request),
         }));
-    await this.structureChanged(communityId);
+    await this.refresh(communityId);
     return id;
   }
 
@@ -695,24 +688,19 @@ export class Communities implements AccountPart {
     changes: Partial<Pick<CommunityChannel, 'name' | 'categoryId' | 'position'>>,
   ): Promise<void> {
     await this.api.updateChannel(communityId, id, changes);
-    await this.structureChanged(communityId);
+    await this.refresh(communityId);
   }
 
   async deleteChannel({ communityId, id }: CommunityChannel): Promise<void> {
     this.services.hangUp([id]);
     await this.api.deleteChannel(communityId, id, this.isLastTextChannel(communityId, id));
-    await this.structureChanged(communityId);
+    await this.refresh(communityId);
   }
 
   isLastTextChannel(communityId: string, channelId: string): boolean {
     const channels = this.state.getState().records[communityId]?.channels ?? [];
     const texts = channels.filter(({ type }) => type === 'text');
     return texts.length === 1 && texts[0]?.id === channelId;
-  }
-
-  private async structureChanged(communityId: string): Promise<void> {
-    this.changed(communityId);
-    await this.refresh(communityId);
   }
 }
 

@@ -43,8 +43,6 @@ export class CommunityMutes implements AccountPart {
   private readonly known = new Map<string, Map<string, number>>();
   /** By community. It stays without a connection. */
   private readonly shown = new Map<string, Ends>();
-  /** The communities whose mutes could not be read the last time. */
-  private readonly failed = new Set<string>();
   private readonly loads = new SingleRuns();
   private readonly requests = new LimitedRequests(REQUESTS_AT_ONCE);
 
@@ -78,14 +76,12 @@ export class CommunityMutes implements AccountPart {
   }
 
   isLoaded(communityId: string): boolean {
-    return (
-      this.known.has(communityId) && !this.failed.has(communityId) && communityId in this.state.getState()
-    );
+    const known = this.known.get(communityId);
+    return [communityId, ...(this.channelIdsOf(communityId) ?? [])].every((id) => known?.has(id));
   }
 
   drop(communityId: string): void {
     this.known.delete(communityId);
-    this.failed.delete(communityId);
     this.shown.delete(communityId);
   }
 
@@ -123,13 +119,11 @@ export class CommunityMutes implements AccountPart {
       this.show(communityId, new Map([communityId, ...channelIds].map((id) => [id, endFor(id)])));
     };
     const impatience = setTimeout(show, PATIENCE_MS);
-    const results = await Promise.allSettled([
+    await Promise.allSettled([
       known.has(communityId) || readOwn(),
       ...channelIds.filter((id) => !known.has(id)).map((id) => this.requests.run(() => readChannel(id))),
     ]);
     clearTimeout(impatience);
-    if (results.some(({ status }) => status === 'rejected')) this.failed.add(communityId);
-    else this.failed.delete(communityId);
     show();
   }
 

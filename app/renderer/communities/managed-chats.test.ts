@@ -55,6 +55,20 @@ test('a community whose answer never comes holds up no other one', async () => {
   vi.useRealTimers();
 });
 
+test('a community is found although another one changes while it is being read', async () => {
+  const { read, getCommunity, listeners } = open();
+  getCommunity.mockImplementationOnce(async () => {
+    listeners['community:updated']?.({ communityId: 'joined' });
+    return {
+      community: {
+        currentMember: { isOwner: true },
+        channels: [{ chatId: 'yard', effectivePermissions: [] }],
+      },
+    };
+  });
+  expect(await read()).toContain('yard');
+});
+
 test('a community that could not be read is looked for again at once, but not for ever', async () => {
   const { managed, read, getCommunity, listeners } = open();
   const look = async () => {

@@ -23,8 +23,8 @@ interface ManagedChatsServices {
 
 /** The chats of all channels, which whoever manages them sets up, and new groups. */
 export class ManagedChats implements AccountPart, ChatsToSetUp {
-  /** By community, as long as nothing has changed there. */
-  private readonly channels = new Map<string, readonly ListedChat[]>();
+  /** By community, as long as nothing has changed there; null while they are being read. */
+  private readonly channels = new Map<string, readonly ListedChat[] | null>();
   private readonly loads = new SingleRuns();
   private changes = 0;
   /** Looks in a row that left a community unread. */
@@ -53,21 +53,20 @@ export class ManagedChats implements AccountPart, ChatsToSetUp {
 
   async read(): Promise<ListedChat[]> {
     const { communities, newGroupIds, isMessengerChat } = this.services;
-    const unread = communities().filter(({ id }) => !this.channels.has(id));
-    const loads = unread.map(({ id }) => this.loads.of(id, () => this.load(id)).join());
+    const unread = () => communities().filter(({ id }) => !this.channels.get(id));
+    const loads = unread().map(({ id }) => this.loads.of(id, () => this.load(id)).join());
     // What fails or comes later is there for the next look.
     await within(LONGEST_LOOK_MS, Promise.allSettled(loads)).catch(() => {});
-    const isPartial = communities().some(({ id }) => !this.channels.has(id));
-    this.partialLooks = isPartial ? Math.min(this.partialLooks + 1, MOST_REPEATED_LOOKS) : 0;
+    this.partialLooks = unread().length > 0 ? Math.min(this.partialLooks + 1, MOST_REPEATED_LOOKS) : 0;
     const channels = communities().flatMap(({ id }) => this.channels.get(id) ?? []);
     const groups = newGroupIds().map((chatId) => ({ chatId, turn: 'later' }) as const);
     return [...channels.filter(({ chatId }) => !isMessengerChat(chatId)), ...groups];
   }
 
   private async load(communityId: string): Promise<void> {
-    const { changes } = this;
+    this.channels.set(communityId, null);
     const { community } = await this.services.communitiesApi.getCommunity(communityId);
-    if (changes !== this.changes) return;
+    if (!this.channels.has(communityId)) return;
     const { isOwner } = community.currentMember;
     const channels = community.channels.map(({ chatId, effectivePermissions }) => {
       const isManager = effectivePermissions.includes('MANAGE_CHANNELS');

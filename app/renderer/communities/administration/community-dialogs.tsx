@@ -1,6 +1,5 @@
 import { LogOut, Trash2 } from 'lucide-react';
 import { type ComponentType, useEffect, useState } from 'react';
-import { useIsLeft } from '../../core/forms/use-is-left';
 import { ConfirmDialog } from '../../ui/alert-dialog';
 import { tellingCategory } from '../channel-order';
 import { openCommunityOf } from '../communities';
@@ -15,6 +14,7 @@ import { InviteDialog } from './invite-dialog';
 import { NotificationsDialog } from './notifications-dialog';
 import { ProfileDialog } from './profile-dialog';
 import { SettingsDialog } from './settings-dialog';
+import { useToldFailure } from './use-saving';
 import { VoiceChannelSheet } from './voice-channel-sheet';
 
 type Kinds = Exclude<CommunityDialog['kind'], 'create-community'>;
@@ -63,18 +63,10 @@ function Gone({ onClose }: { onClose: () => void }) {
 function LeaveDialog({ community, onClose }: CommunityDialogProps<'leave'>) {
   const communities = useCommunities();
   const [waitsFor, setWaitsFor] = useState('');
-  const isLeft = useIsLeft();
+  const tellFailure = useToldFailure(community.id, 'Не удалось покинуть сообщество');
   useEffect(() => () => communities.giveUpLeaving(), [communities]);
-  const leave = async () => {
-    try {
-      await communities.leaveCommunity(community.id, setWaitsFor);
-    } catch (error) {
-      if (isLeft()) communities.fail(community.id, 'Не удалось покинуть сообщество', error);
-      throw error;
-    } finally {
-      setWaitsFor('');
-    }
-  };
+  const leave = () =>
+    tellFailure(() => communities.leaveCommunity(community.id, setWaitsFor)).finally(() => setWaitsFor(''));
   return (
     <ConfirmDialog
       open

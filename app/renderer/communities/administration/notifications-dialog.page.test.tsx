@@ -103,6 +103,19 @@ it('keeps the last choice although the one before it reaches the service late', 
   expect(isChosen('Все сообщения')).toBe(true);
 });
 
+it('shows a choice that was saved although the settings can not be read again', async () => {
+  let saved: object | null = null;
+  Object.defineProperty(stored, 'plans', {
+    get: () => (saved ? expect.fail('Offline') : muted),
+    set: (settings) => {
+      saved = settings;
+    },
+  });
+  await choose('Ничего');
+  expect(saved).toMatchObject({ mode: 'nothing' });
+  expect(isChosen('Ничего')).toBe(true);
+});
+
 it.each([-3, 3])('mutes for 15 minutes although the clock of the computer is %i hours off', async (hours) => {
   await press('Включить уведомления');
   const now = Date.now();

@@ -77,7 +77,8 @@ export function NotificationsDialog({ community, dialog, onClose }: CommunityDia
     try {
       await saving;
       void mutes.changed(communityId, channelId);
-      await reload();
+      // Until they have been read again, the old values would return.
+      if (!(await reload())) return;
     } catch (failure) {
       setError(userErrorMessage(failure));
     }

@@ -172,6 +172,34 @@ it('tells somebody who has left the settings that the channel could not be close
   );
 });
 
+it('tells somebody who has closed the settings that a role still has its rights', async () => {
+  await communities.refresh('club');
+  communities.open('club');
+  const policy = { ...stored, effectivePermissions: ['MANAGE_ROLES'], isOwner: true, maxRolePosition: 9 };
+  const page = render(
+    inPage(<RolesPanel communityId="club" policy={policy as never} reload={async () => {}} />),
+  );
+  await press('Открыть роль Помощники');
+  fireEvent.click(screen.getByRole('checkbox', { name: 'Управлять участниками' }));
+  sent.mockImplementation(() => {
+    throw new UserError('Не вышло.');
+  });
+  fireEvent.click(screen.getByText('Сохранить'));
+  page.unmount();
+  await vi.waitFor(() => expect(communities.state.getState().actionError?.reason).toBe('Не вышло.'));
+});
+
+it('shows a rule as it was saved although it can not be read again', async () => {
+  render(inPage(<PermissionOverridesEditor community={club as never} channel={channel as never} />));
+  await choose('Запретить');
+  sent.mockImplementation(() => {
+    Object.defineProperty(stored, 'overrides', { get: () => expect.fail('Offline') });
+  });
+  await press('Сохранить права');
+  const rule = within(screen.getByLabelText('Правило: Просматривать канал'));
+  expect(rule.getByRole('button', { name: 'Запретить', pressed: true })).toBeTruthy();
+});
+
 it('tells somebody who has closed the dialog that they are still in the community', async () => {
   await communities.refresh('club');
   communities.open('club');
@@ -254,7 +282,7 @@ it('gives up the choices made before the channel took the rules of its category'
   expect(sent.mock.calls.map(([name]) => name)).toEqual(['syncChannelPermissions']);
 });
 
-it('gives a role no right back that another admin has taken away', async () => {
+it('gives a role neither a right nor a name back that another admin has taken away', async () => {
   const policy = { ...stored, effectivePermissions: ['MANAGE_ROLES'], isOwner: true, maxRolePosition: 9 };
   render(inPage(<RolesPanel communityId="club" policy={policy as never} reload={async () => {}} />));
   await press('Открыть роль Помощники');
@@ -262,12 +290,13 @@ it('gives a role no right back that another admin has taken away', async () => {
   // Changed by mistake, and back.
   const banning = screen.getByRole('checkbox', { name: 'Управлять участниками' });
   for (const _ of [1, 2]) fireEvent.click(banning);
-  stored.roles = [everyone, { ...helpers, permissions: ['SPEAK'] }];
+  stored.roles = [everyone, { ...helpers, name: 'Судьи', color: '#00ff00', permissions: ['SPEAK'] }];
   await press('Сохранить');
-  expect(sent).toHaveBeenCalledWith(
-    'updateRole',
-    expect.objectContaining({ permissions: ['SPEAK', 'SHARE_SCREEN'] }),
-  );
+  expect(sent).toHaveBeenCalledWith('updateRole', {
+    color: '#00ff00',
+    mentionable: false,
+    permissions: ['SPEAK', 'SHARE_SCREEN'],
+  });
 });
 
 it('renames a community without taking back the description that another admin has just written', async () => {

@@ -222,9 +222,8 @@ export function PermissionOverridesEditor({
     // A channel that leaves its category may take the rules of that along.
     const current = later.length > 0 ? (await readRules()).overrides : [];
     for (const step of later) await saveStep(step, current);
-    if (steps.length === 0) return;
-    await reload();
-    saved(choices);
+    // Until they have been read again, the old rules would return.
+    if (steps.length > 0 && (await reload())) saved(choices);
   };
   useImperativeHandle(saveRights, () => save);
 

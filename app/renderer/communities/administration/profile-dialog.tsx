@@ -1,6 +1,5 @@
 import type { FormEvent } from 'react';
 import { useSignedIn } from '../../core/account-context';
-import { useAction } from '../../core/forms/use-action';
 import { useDraft } from '../../core/forms/use-draft';
 import { absoluteApiUrl } from '../../core/service-url';
 import { Button } from '../../ui/button';
@@ -14,6 +13,7 @@ import { useCommunities } from '../communities-context';
 import type { CommunityDialogProps } from '../community-dialog';
 import styles from './administration.module.css';
 import { AvatarButtons } from './avatar-buttons';
+import { useSaving } from './use-saving';
 
 const nameModes = [
   { value: 'inherit', label: 'Как в мессенджере' },
@@ -31,7 +31,7 @@ export function ProfileDialog({ community, onClose }: CommunityDialogProps<'prof
     nickname: member.nickname ?? '',
     bio: member.bio ?? '',
   });
-  const { busy, error, run } = useAction();
+  const { busy, error, run } = useSaving(communityId);
   const isNameMissing = fields.nameMode === 'custom' && !fields.nickname.trim();
   const change = (request: () => Promise<unknown>) =>
     run(async () => {

@@ -6,7 +6,6 @@ import {
 } from '@nadri/api-client';
 import { ArrowDown, ArrowUp, Plus } from 'lucide-react';
 import { type CSSProperties, type FormEvent, useState } from 'react';
-import { useAction } from '../../core/forms/use-action';
 import { useDraft } from '../../core/forms/use-draft';
 import { Button } from '../../ui/button';
 import { CheckField } from '../../ui/check-field';
@@ -18,6 +17,7 @@ import { useCommunities } from '../communities-context';
 import { canEditRole } from '../members/members';
 import { communityPermissionLabels } from '../permission-texts';
 import styles from './administration.module.css';
+import { useSaving } from './use-saving';
 
 interface RolesPanelProps {
   communityId: string;
@@ -45,7 +45,7 @@ export function RolesPanel({ communityId, policy, reload }: RolesPanelProps) {
   const isEditable = (role: CommunityRole) => canManage && canEditRole(role, isOwner, maxRolePosition);
   const movable = roles.filter((role) => !role.isEveryone && isEditable(role));
   const [editedId, setEditedId] = useState<string | 'new' | null>(null);
-  const { busy, error, run } = useAction();
+  const { busy, error, run } = useSaving(communityId);
   const edited = roles.find(({ id }) => id === editedId);
 
   const move = (roleId: string, direction: 'up' | 'down') => {
@@ -150,7 +150,7 @@ function RoleDialog({ communityId, role, isEditable, reload, onClose }: RoleDial
     Object.fromEntries(permissions.map((permission) => [permission, true])),
   );
   const isChosen = (permission: CommunityPermission) => rights.fields[permission] === true;
-  const { busy, error, run } = useAction();
+  const { busy, error, run } = useSaving(communityId);
   const finish = async (request: () => Promise<unknown>) => {
     const isDone = await run(async () => {
       await request();
@@ -163,22 +163,25 @@ function RoleDialog({ communityId, role, isEditable, reload, onClose }: RoleDial
     event.preventDefault();
     const trimmed = fields.name.trim();
     if (!trimmed || !isEditable) return;
-    const others = { color: fields.color, mentionable: fields.mentionable };
     void finish(async () => {
       if (!role) {
         const chosen = COMMUNITY_PERMISSIONS.filter(isChosen);
-        await communities.createRole(communityId, { ...others, name: trimmed, permissions: chosen });
+        await communities.createRole(communityId, { ...fields, name: trimmed, permissions: chosen });
         return;
       }
       // Somebody else may have taken a right away meanwhile: what was not touched here stays as it is now.
       const { roles } = await api.getRoles(communityId);
-      const held = roles.find(({ id }) => id === role.id)?.permissions ?? permissions;
+      const now = roles.find(({ id }) => id === role.id) ?? role;
       const isTouched = (permission: CommunityPermission) =>
         isChosen(permission) !== permissions.includes(permission);
       const isWanted = (permission: CommunityPermission) =>
-        isTouched(permission) ? isChosen(permission) : held.includes(permission);
-      const changes = { ...others, permissions: COMMUNITY_PERMISSIONS.filter(isWanted) };
-      await api.updateRole(communityId, role.id, role.isEveryone ? changes : { ...changes, name: trimmed });
+        isTouched(permission) ? isChosen(permission) : now.permissions.includes(permission);
+      await api.updateRole(communityId, role.id, {
+        ...(trimmed !== name && { name: trimmed }),
+        color: fields.color === color ? now.color : fields.color,
+        mentionable: fields.mentionable === mentionable ? now.mentionable : fields.mentionable,
+        permissions: COMMUNITY_PERMISSIONS.filter(isWanted),
+      });
     });
   };
   return (

@@ -1,7 +1,6 @@
 import type { Community, CommunityRolePolicy } from '@nadri/api-client';
 import { ShieldCheck } from 'lucide-react';
 import { type FormEvent, useCallback, useState } from 'react';
-import { useAction } from '../../core/forms/use-action';
 import { useDraft } from '../../core/forms/use-draft';
 import { useLoaded } from '../../core/forms/use-loaded';
 import { absoluteApiUrl } from '../../core/service-url';
@@ -22,6 +21,7 @@ import { CommunityMembersList } from '../members/members-list';
 import styles from './administration.module.css';
 import { AvatarButtons } from './avatar-buttons';
 import { RolesPanel } from './roles-panel';
+import { useSaving } from './use-saving';
 
 export function SettingsDialog({ community, onClose }: CommunityDialogProps<'settings'>) {
   const { api } = useCommunities();
@@ -74,8 +74,8 @@ function Overview({ community, onClose }: { community: Community; onClose: () =>
     name: community.name,
     description: community.description ?? '',
   });
-  const saving = useAction();
-  const picture = useAction();
+  const saving = useSaving(communityId);
+  const picture = useSaving(communityId);
   const [isDeleting, setDeleting] = useState(false);
   const reload = async () => {
     await communities.refresh(communityId);
@@ -164,7 +164,7 @@ interface DeleteCommunityDialogProps {
 function DeleteCommunityDialog({ community, onClose, onDeleted }: DeleteCommunityDialogProps) {
   const communities = useCommunities();
   const [typed, setTyped] = useState('');
-  const { busy, error, run } = useAction();
+  const { busy, error, run } = useSaving(community.id, 'Не удалось удалить сообщество');
   const isTyped = isNameTyped(typed, community.name);
   const submit = async (event: FormEvent) => {
     event.preventDefault();
@@ -205,7 +205,7 @@ function Bans({ communityId }: { communityId: string }) {
   const updates = useCommunitiesState((state) => state.updates[communityId]);
   const load = useCallback(() => api.getBans(communityId), [api, communityId]);
   const { value, error: loadError, reload } = useLoaded(load, updates);
-  const { busy, error, run } = useAction();
+  const { busy, error, run } = useSaving(communityId);
   return (
     <>
       {(error ?? loadError) && <Notice tone="error" title={error ?? loadError ?? ''} onRetry={reload} />}

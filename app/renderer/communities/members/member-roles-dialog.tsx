@@ -1,6 +1,5 @@
 import type { CommunityMember, CommunityRole } from '@nadri/api-client';
 import { useCallback } from 'react';
-import { useAction } from '../../core/forms/use-action';
 import { useDraft } from '../../core/forms/use-draft';
 import { useLoaded } from '../../core/forms/use-loaded';
 import { CheckField } from '../../ui/check-field';
@@ -9,6 +8,7 @@ import { Notice } from '../../ui/notice';
 import { LoadingText } from '../../ui/skeleton';
 import { RoleText } from '../../ui/tag';
 import styles from '../administration/administration.module.css';
+import { useSaving } from '../administration/use-saving';
 import { useCommunities, useCommunitiesState } from '../communities-context';
 
 interface MemberRolesDialogProps {
@@ -27,7 +27,7 @@ export function MemberRolesDialog({ communityId, member, onClose }: MemberRolesD
   const { fields: held, edit } = useDraft<Record<string, boolean>>(
     Object.fromEntries(member.roles.map(({ id }) => [id, true])),
   );
-  const { busy, error, run } = useAction();
+  const { busy, error, run } = useSaving(communityId);
 
   const toggle = async (role: CommunityRole, assign: boolean) => {
     const isDone = await run(() =>

@@ -5,6 +5,7 @@ import { Virtualizer } from 'virtua';
 import { useSignedIn } from '../../core/account-context';
 import { useLoaded } from '../../core/forms/use-loaded';
 import { usePageActions } from '../../core/page-actions';
+import { UserError } from '../../core/user-error';
 import { userErrorMessage } from '../../core/user-error-message';
 import { Button } from '../../ui/button';
 import { ListMenu } from '../../ui/list-menu';
@@ -15,6 +16,7 @@ import { SearchField } from '../../ui/search-field';
 import { LoadingText, SkeletonRows } from '../../ui/skeleton';
 import { RoleTag, Tag } from '../../ui/tag';
 import { UserAvatar } from '../../ui/user-avatar';
+import { useSaving } from '../administration/use-saving';
 import { useCommunities, useCommunitiesState } from '../communities-context';
 import {
   canEditRole,
@@ -45,45 +47,33 @@ export function CommunityMembersList({ communityId, onOpenProfile }: CommunityMe
     return { members, policy };
   }, [api, communityId]);
   const { value, error: loadError, reload, refresh } = useLoaded(load, updates);
-  const [changeError, setChangeError] = useState<string | null>(null);
-  const [isChanging, setChanging] = useState(false);
-  const changing = useRef(false);
+  const { busy: isChanging, error: changeError, run, clearError } = useSaving(communityId);
   const [query, setQuery] = useState('');
   const list = useRef<HTMLDivElement>(null);
   const shown = useMemo(() => searchMembers(value?.members ?? [], query), [value, query]);
 
   useEffect(() => {
-    const refreshBetweenChanges = () => {
-      if (!changing.current) refresh();
-    };
-    const timer = setInterval(refreshBetweenChanges, REFRESH_MS);
-    window.addEventListener('focus', refreshBetweenChanges);
+    if (isChanging) return;
+    const timer = setInterval(refresh, REFRESH_MS);
+    window.addEventListener('focus', refresh);
     return () => {
       clearInterval(timer);
-      window.removeEventListener('focus', refreshBetweenChanges);
+      window.removeEventListener('focus', refresh);
     };
-  }, [refresh]);
+  }, [refresh, isChanging]);
 
-  const changeRole = async (member: CommunityMember, role: CommunityRole, assign: boolean) => {
-    if (changing.current) return;
-    changing.current = true;
-    setChanging(true);
-    setChangeError(null);
-    let failure: string | null = null;
-    try {
+  const changeRole = (member: CommunityMember, role: CommunityRole, assign: boolean) =>
+    void run(async () => {
       const request = assign ? api.assignRole : api.removeRole;
-      const response = await request.call(api, communityId, member.userId, role.id);
-      if (response?.success !== true) throw new Error('The role could not be changed');
-    } catch (error) {
-      failure = userErrorMessage(error);
-    }
-    const isChecked = await reload();
-    if (failure) {
-      setChangeError(isChecked ? failure : `${failure} Не удалось проверить роли. Обновите список.`);
-    }
-    changing.current = false;
-    setChanging(false);
-  };
+      const failure = await request.call(api, communityId, member.userId, role.id).then(
+        (answer) => (answer?.success ? null : new Error('The role could not be changed')),
+        (error: unknown) => error,
+      );
+      const isChecked = await reload();
+      if (!failure) return;
+      const text = userErrorMessage(failure);
+      throw new UserError(isChecked ? text : `${text} Не удалось проверить роли. Обновите список.`);
+    });
   const show = (userId: string) => {
     onOpenProfile();
     openProfile(userId);
@@ -101,7 +91,7 @@ export function CommunityMembersList({ communityId, onOpenProfile }: CommunityMe
               small
               disabled={isChanging}
               onClick={() => {
-                setChangeError(null);
+                clearError();
                 void reload();
               }}
             >
