@@ -139,6 +139,17 @@ test('a response for a session that another one replaced is dropped', async () =
   expect([calls, session()?.refreshToken]).toEqual([[], 'new']);
 });
 
+test('a refusal that comes after a sign-in leaves the new session alone, also in a browser', async () => {
+  const { refresher, refresh, calls, session, signIn } = setUp();
+  refresh.mockImplementation(async () => {
+    // Their refresh tokens are cookies: both sessions have the same text here.
+    signIn('r1');
+    throw new ApiError('', 401);
+  });
+  expect(await refresher.refresh('startup')).toBe('cancelled');
+  expect([calls, session()?.accessToken]).toEqual([[], 'other']);
+});
+
 test('a refresh cancelled during a pause sends nothing more', async () => {
   const { refresher, refresh, sleep } = setUp();
   refresh.mockRejectedValue(new ApiError('', 500));

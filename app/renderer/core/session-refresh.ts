@@ -48,8 +48,7 @@ export interface SessionRefresherDependencies {
  * anything else is tried again and leaves it alone.
  */
 export class SessionRefresher {
-  private inFlight: { generation: number; promise: Promise<RefreshOutcome> } | null = null;
-  private generation = 0;
+  private inFlight: Promise<RefreshOutcome> | null = null;
   private readonly sleep: (milliseconds: number) => Promise<void>;
   private readonly timeoutMs: number;
   private readonly retryDelaysMs: readonly number[];
@@ -64,20 +63,22 @@ export class SessionRefresher {
   refresh(reason: string): Promise<RefreshOutcome> {
     if (this.inFlight) {
       logConnectivity('refresh:deduplicated', { reason });
-      return this.inFlight.promise;
+      return this.inFlight;
     }
-    this.generation += 1;
-    const { generation } = this;
-    const promise = this.run(reason, generation).finally(() => {
-      if (this.inFlight?.generation === generation) this.inFlight = null;
+    const session = this.dependencies.getSession();
+    if (!session) return Promise.resolve('no-session');
+    // Another session may take the place of this one. In a browser only the access token tells them apart.
+    const isCurrent = () =>
+      this.inFlight === run && this.dependencies.getSession()?.accessToken === session.accessToken;
+    const run = this.run(reason, session, isCurrent).finally(() => {
+      if (this.inFlight === run) this.inFlight = null;
     });
-    this.inFlight = { generation, promise };
-    return promise;
+    this.inFlight = run;
+    return run;
   }
 
   /** Abandons the running refresh; a response that still comes is dropped. */
   cancel(): void {
-    this.generation += 1;
     this.inFlight = null;
   }
 
@@ -89,24 +90,18 @@ export class SessionRefresher {
     this.dependencies.onSessionExpired();
   }
 
-  /** Also false when another session took the place of the one that the run began with. */
-  private isCurrent(generation: number, refreshToken: string): boolean {
-    return generation === this.generation && this.dependencies.getSession()?.refreshToken === refreshToken;
-  }
-
-  private async run(reason: string, generation: number): Promise<RefreshOutcome> {
+  private async run(
+    reason: string,
+    { refreshToken }: StoredSession,
+    isCurrent: () => boolean,
+  ): Promise<RefreshOutcome> {
     const { dependencies } = this;
     // The same for all attempts: when only the response was lost, the service repeats it.
     const requestId = crypto.randomUUID();
     for (let attempt = 1; ; attempt += 1) {
-      const session = dependencies.getSession();
-      if (!session) return 'no-session';
-      const { refreshToken } = session;
-      if (!this.isCurrent(generation, refreshToken)) return 'cancelled';
-
       logConnectivity('refresh:start', { reason, attempt });
       const result = await this.requestTokens(refreshToken, requestId);
-      if (!this.isCurrent(generation, refreshToken)) return 'cancelled';
+      if (!isCurrent()) return 'cancelled';
       if ('tokens' in result) {
         this.accept(result.tokens, reason);
         logConnectivity('refresh:success', { reason, attempt });
@@ -127,7 +122,7 @@ export class SessionRefresher {
         return 'transient-failure';
       }
       await this.sleep(delay);
-      if (!this.isCurrent(generation, refreshToken)) return 'cancelled';
+      if (!isCurrent()) return 'cancelled';
     }
   }
 

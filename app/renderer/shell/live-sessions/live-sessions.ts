@@ -19,7 +19,7 @@ import {
   resolveActiveSessionKind,
   waitUntil,
 } from './session-transition';
-import { SessionTransitionCoordinator } from './session-transition-coordinator';
+import { type Outlook, SessionTransitionCoordinator } from './session-transition-coordinator';
 
 export const CLOSE_MEETING_TO_ACCEPT = 'Сначала закройте встречу, чтобы принять звонок';
 
@@ -72,19 +72,14 @@ type DirectCall = Pick<
   | 'endForVoiceChannelTransition'
 >;
 
-/** Whether the open question still makes sense. */
-type Outlook = 'pointless' | 'free' | 'conflict';
-
 /** The user is in one call or in one voice channel, never in both. */
 export class LiveSessions implements AccountPart {
   readonly coordinator = new SessionTransitionCoordinator();
   private readonly router: PushToTalkRouter;
-  private outlook: () => Outlook = () => 'pointless';
-  private isJoining = false;
+  /** Stands for the user's way into a voice channel; closing the account ends it. */
+  private joining: object | null = null;
   /** Its function ends the user's part in a meeting; null outside one. */
   readonly meeting = createStore<{ leave: (() => void) | null }>(() => ({ leave: null }));
-  /** Changes when the account is closed, which stops everything begun before. */
-  private activation = {};
 
   constructor(
     private readonly call: DirectCall,
@@ -104,7 +99,7 @@ export class LiveSessions implements AccountPart {
     const { realtime, platform, voice, tab, callTab } = this.services;
     const changed = () => {
       this.holdTab();
-      this.reconsider();
+      this.coordinator.reconsider();
     };
     const stops = [
       platform.onPushToTalkStart(() => this.router.pushToTalkStart()),
@@ -117,7 +112,7 @@ export class LiveSessions implements AccountPart {
     ];
     return () => {
       for (const stop of stops) stop?.();
-      this.activation = {};
+      this.joining = null;
       this.coordinator.cancelAll();
       this.router.reset();
       tab.leave();
@@ -210,32 +205,33 @@ export class LiveSessions implements AccountPart {
 
   /** Resolves when the user is in the channel, or will not be. */
   async joinVoiceChannel(channelId: string): Promise<void> {
-    if (this.isJoining || this.coordinator.busy) return;
+    if (this.joining || this.coordinator.busy) return;
     if (this.isInMeeting('Сначала закройте встречу, чтобы войти в голосовой канал')) return;
-    this.isJoining = true;
+    const joining = {};
+    this.joining = joining;
     try {
-      await this.join(channelId);
+      await this.join(channelId, () => joining === this.joining);
     } catch (error) {
       this.services.showError(userErrorMessage(error));
     } finally {
-      this.isJoining = false;
+      if (joining === this.joining) this.joining = null;
     }
   }
 
-  private async join(channelId: string): Promise<void> {
-    const { call, coordinator, activation } = this;
+  private async join(channelId: string, isWanted: () => boolean): Promise<void> {
+    const { call, coordinator } = this;
     const { realtime, voice } = this.services;
     if (!voice) return;
     const { otherVoiceSessionIds = [] } = await realtime.voiceSnapshot();
-    if (activation !== this.activation || coordinator.busy) return;
+    if (!isWanted() || coordinator.busy) return;
     if (otherVoiceSessionIds.length > 0) {
-      this.outlook = () => 'conflict';
       const isConfirmed = await coordinator.request({
         scenario: 'transfer_voice_device',
         confirm: true,
+        outlook: () => 'conflict',
         run: async () => {},
       });
-      if (!isConfirmed || activation !== this.activation) return;
+      if (!isConfirmed) return;
     }
     const { callId } = call.state.getState();
     const { conflictReason } = call.transitionDiagnostics();
@@ -301,21 +297,13 @@ export class LiveSessions implements AccountPart {
     const warningSuppressed = readTransitionPreferences(userId)[scenario];
     const willPrompt = isConflicting && !warningSuppressed;
     logTransitionDecision(scenario, call, voice, coordinator, { ...decision, warningSuppressed, willPrompt });
-    this.outlook = outlook;
     await coordinator.request({
       scenario,
       confirm: willPrompt,
+      outlook,
       onConfirmed: (remember) => remember && rememberTransitionChoice(userId, scenario),
       run,
     });
-  }
-
-  /** Closes the question when it has become pointless. */
-  private reconsider(): void {
-    if (this.coordinator.state.getState().phase !== 'confirming') return;
-    const outlook = this.outlook();
-    if (outlook === 'pointless') this.coordinator.cancelPending();
-    else if (outlook === 'free') void this.coordinator.confirm(false);
   }
 
   private isInMeeting(text: string): boolean {

@@ -8,10 +8,14 @@ export interface SessionTransitionState {
   readonly prompted: boolean;
 }
 
+/** Whether the question still makes sense: the switch is pointless by now, free of any conflict, or not. */
+export type Outlook = 'pointless' | 'free' | 'conflict';
+
 export interface SessionTransitionRequest {
   readonly scenario: SessionTransitionScenario;
   /** Whether the user is asked first. */
   readonly confirm: boolean;
+  outlook(): Outlook;
   run(signal: AbortSignal): Promise<void>;
   onConfirmed?(remember: boolean): void;
 }
@@ -53,6 +57,14 @@ export class SessionTransitionCoordinator {
     if (!active || this.state.getState().phase !== 'confirming') return;
     active.request.onConfirmed?.(remember);
     await this.run(active);
+  }
+
+  /** Answers the question by itself once there is nothing to ask any more. */
+  reconsider(): void {
+    if (this.state.getState().phase !== 'confirming') return;
+    const outlook = this.active?.request.outlook();
+    if (outlook === 'pointless') this.cancelPending();
+    else if (outlook === 'free') void this.confirm(false);
   }
 
   cancelPending(): void {

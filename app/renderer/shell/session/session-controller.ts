@@ -7,6 +7,7 @@ import { beforeClosing } from '../../core/closing';
 import { isPageOnline } from '../../core/page-environment';
 import type { SessionRefresher } from '../../core/session-refresh';
 import { within } from '../../core/time-limit';
+import { UserError } from '../../core/user-error';
 import { genericActionFailureText, userErrorMessage } from '../../core/user-error-message';
 import type { OfflineChats } from '../../platform/browser/offline/offline-chats';
 import type { WebPushController } from '../../platform/browser/push/web-push-controller';
@@ -79,6 +80,20 @@ const UNCONFIRMED = 'Не удалось подтвердить выход. Пр
 const MAIL_SENT = 'Письмо отправлено. Проверьте входящие и спам.';
 const MAIL_FAILED = 'Не удалось отправить письмо. Попробуйте позже.';
 
+const SIGNED_OUT = {
+  authState: 'unauthenticated',
+  currentUser: null,
+  signingOut: false,
+  savedOnly: false,
+  legalStatus: null,
+  legalStatusUnavailable: false,
+  legalRetryPending: false,
+  sessionMessage: null,
+  connectionNotice: null,
+  verificationEmailNotice: '',
+  verificationEmailSending: false,
+} as const;
+
 /**
  * The states of a session: restored at start, signed in, held at the legal documents, ended. Every asynchronous step
  * remembers the epoch it started in and drops its result when a sign-in, sign-out or expiry moved it.
@@ -87,34 +102,20 @@ export class SessionController {
   private view: SessionView;
   private readonly listeners = new Set<() => void>();
   private epoch = 0;
-  /** Token with which the realtime connection was started; null while the workspace does not run. */
-  private connectedAccessToken: string | null = null;
-  private restored = false;
-  /** On the monotonic clock. */
-  private userCheckedAt = Number.NEGATIVE_INFINITY;
-  /** Nobody is signed in. A session stored from now on is the sign-in screen's, which needs it to get the history. */
-  private isClosed = false;
+  /**
+   * The access token of the stored session while the service has yet to let it in. A session that the sign-in screen
+   * stores is left to that screen, which needs it to get the history.
+   */
+  private waiting: string | null = null;
   /** The epoch whose restore is under way. */
   private restoring: number | null = null;
-  /** A browser asks for a session at every start, without knowing whether its cookie stands for one. */
-  private knowsSession: boolean;
+  /** On the monotonic clock. */
+  private userCheckedAt = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly services: SessionDependencies) {
-    this.knowsSession = !!services.getSession()?.accessToken;
-    this.view = {
-      authState: services.getSession() ? 'restoring' : 'unauthenticated',
-      currentUser: null,
-      signingOut: false,
-      account: null,
-      savedOnly: false,
-      legalStatus: null,
-      legalStatusUnavailable: false,
-      legalRetryPending: false,
-      sessionMessage: null,
-      connectionNotice: null,
-      verificationEmailNotice: '',
-      verificationEmailSending: false,
-    };
+    this.waitForService();
+    const authState = services.getSession() ? 'restoring' : 'unauthenticated';
+    this.view = { ...SIGNED_OUT, account: null, authState };
   }
 
   subscribe = (listener: () => void): (() => void) => {
@@ -129,9 +130,14 @@ export class SessionController {
     for (const listener of this.listeners) listener();
   }
 
+  /** Returns a function that says whether no sign-in, sign-out or expiry has come since. */
+  private remember(): () => boolean {
+    const { epoch } = this;
+    return () => epoch === this.epoch;
+  }
+
   /** Gives the token to the services of its account: those there are, or new ones in place of another account's. */
   private authorize(accessToken: string): AccountServices {
-    this.knowsSession = true;
     const userId = readSessionClaims(accessToken)?.userId ?? null;
     if (userId !== (this.view.account?.userId ?? null)) this.dropAccount();
     const account = this.view.account ?? this.services.createAccountServices(userId);
@@ -145,7 +151,6 @@ export class SessionController {
     const { account } = this.view;
     if (!account) return;
     account.close();
-    this.connectedAccessToken = null;
     this.services.realtime.disconnect();
     clearAttachmentRegistry();
     this.set({ account: null });
@@ -158,13 +163,13 @@ export class SessionController {
     return account;
   }
 
+  private waitForService(): void {
+    this.waiting = this.services.getSession()?.accessToken ?? null;
+  }
+
   /** Restores a stored session, repeatedly until the service responds. Returns a function that stops it. */
   startRestore(): () => void {
-    if (!this.services.getSession()) {
-      this.set({ authState: 'unauthenticated' });
-      return () => {};
-    }
-    this.epoch += 1;
+    if (!this.services.getSession()) return () => {};
     const attempt = () => void this.attemptRestore();
     attempt();
     const timer = setInterval(attempt, RESTORE_RETRY_MS);
@@ -181,13 +186,13 @@ export class SessionController {
 
   private async attemptRestore(): Promise<void> {
     const { epoch } = this;
-    if (this.restored || this.isClosed || this.restoring === epoch || this.connectedAccessToken) return;
-    if (!this.services.getSession()) return;
+    if (this.restoring === epoch || this.waiting === null) return;
+    if (this.services.getSession()?.accessToken !== this.waiting) return;
     // Tabs that nobody looks at would all ask at once.
     if (this.services.offline && document.hidden) return;
     this.restoring = epoch;
     try {
-      await this.runRestore(epoch);
+      await this.runRestore(this.remember());
     } catch (error) {
       if (epoch !== this.epoch) return;
       console.warn('[auth] session restore failed', error);
@@ -197,19 +202,15 @@ export class SessionController {
     }
   }
 
-  private async runRestore(epoch: number): Promise<void> {
+  private async runRestore(isCurrent: () => boolean): Promise<void> {
     const { refresher } = this.services;
     const impatience = setTimeout(() => void this.openSaved(false), SERVICE_PATIENCE_MS);
     const outcome = await refresher.refresh('startup').finally(() => clearTimeout(impatience));
-    if (epoch !== this.epoch) return;
+    if (!isCurrent()) return;
     if (outcome === 'transient-failure') await this.openSaved(true);
-    if (outcome === 'expired' || outcome === 'no-session') {
-      this.set({ authState: 'unauthenticated' });
-      return;
-    }
     if (outcome !== 'success') return;
     let isOver = false;
-    const steps = this.enterRestored(() => !isOver && epoch === this.epoch);
+    const steps = this.enterRestored(() => !isOver && isCurrent());
     await within(RESTORE_STEPS_MS, steps).finally(() => {
       isOver = true;
     });
@@ -222,15 +223,14 @@ export class SessionController {
   private async openSaved(isLastResort: boolean): Promise<void> {
     const { openSavedAccount, createAccountServices } = this.services;
     if (!openSavedAccount || this.view.authState !== 'restoring') return;
-    const { epoch } = this;
+    const isCurrent = this.remember();
     const saved = await openSavedAccount();
-    if (epoch !== this.epoch || this.view.authState !== 'restoring') return;
+    if (!isCurrent() || this.view.authState !== 'restoring') return;
     if ('user' in saved) {
       const { user } = saved;
       if (this.view.account && this.view.account.userId !== user.id) return;
       const account = this.view.account ?? createAccountServices(user.id);
       account.savedOnly = true;
-      this.knowsSession = true;
       this.set({ account, currentUser: user, savedOnly: true, authState: 'authenticated' });
     } else if (isLastResort) {
       this.set({ authState: 'unauthenticated', sessionMessage: saved.message });
@@ -238,14 +238,7 @@ export class SessionController {
   }
 
   /** The browser's one session now belongs to another tab. */
-  private readonly handleOtherTab = (): void => {
-    this.epoch += 1;
-    this.restored = true;
-    this.services.refresher.cancel();
-    // Work under way must not renew a token with the other tab's cookie.
-    this.services.removeToken();
-    this.close(null);
-  };
+  private readonly handleOtherTab = (): void => this.discard(null);
 
   private async enterRestored(isCurrent: () => boolean): Promise<void> {
     const { refresher } = this.services;
@@ -267,39 +260,48 @@ export class SessionController {
       return;
     }
     this.set({ currentUser: user });
-    if (await this.passLegalGate(isCurrent)) this.openWorkspace();
-    if (isCurrent() && !this.view.legalStatusUnavailable) this.restored = true;
+    await this.enterWorkspace(isCurrent);
   }
 
-  /** Returns whether the workspace may open; otherwise a legal screen is due, or the response came too late. */
-  private async passLegalGate(isCurrent: () => boolean): Promise<boolean> {
+  /** Opens the workspace, unless a legal screen is due or the response comes too late. */
+  private async enterWorkspace(isCurrent: () => boolean): Promise<void> {
     let status: LegalStatus;
     try {
       status = await this.currentAccount().authApi.getLegalStatus();
     } catch (error) {
       // What is saved can still be read until the connection lasts.
       if (this.view.savedOnly) throw error;
-      if (isCurrent()) this.holdAtGate({ legalStatus: null, legalStatusUnavailable: true });
-      return false;
+      if (isCurrent()) this.holdAtGate(null);
+      return;
     }
-    if (!isCurrent()) return false;
-    if (status.canUseAuthenticatedRuntime) return true;
-    this.services.offline?.endOfflineSession();
-    this.holdAtGate({ legalStatus: status, legalStatusUnavailable: false });
-    return false;
+    if (!isCurrent()) return;
+    if (!status.canUseAuthenticatedRuntime) this.services.offline?.endOfflineSession();
+    this.handleLegalAccepted(status);
   }
 
-  private holdAtGate(gate: Pick<SessionView, 'legalStatus' | 'legalStatusUnavailable'>): void {
-    this.connectedAccessToken = null;
+  handleLegalAccepted = (status: LegalStatus): void => {
+    if (status.canUseAuthenticatedRuntime) this.openWorkspace();
+    else this.holdAtGate(status);
+  };
+
+  /** Null: the service doesn't say which documents are missing, and is asked again. */
+  private holdAtGate(legalStatus: LegalStatus | null): void {
+    if (legalStatus) this.waiting = null;
+    else this.waitForService();
     this.services.realtime.disconnect();
-    this.set({ ...gate, savedOnly: false, authState: 'unauthenticated' });
+    this.set({
+      legalStatus,
+      legalStatusUnavailable: !legalStatus,
+      savedOnly: false,
+      authState: 'unauthenticated',
+    });
   }
 
   /** Reads the token again: it may have been replaced meanwhile. */
   private openWorkspace(): void {
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
-    this.connectedAccessToken = accessToken;
+    this.waiting = null;
     // First, since what starts with the workspace asks it for its chats.
     this.services.realtime.connect(accessToken);
     if (this.view.account) this.view.account.savedOnly = false;
@@ -314,43 +316,32 @@ export class SessionController {
 
   /** The sign-in screen stored a session. */
   handleAuthSuccess = async (accessToken: string, verificationEmailSent?: boolean): Promise<void> => {
-    this.epoch += 1;
-    const epoch = this.epoch;
-    this.isClosed = false;
+    this.close(null);
     this.services.offline?.setLeaving(false);
     this.services.offline?.startOfflineSession();
     this.services.refresher.cancel();
-    this.set({
-      sessionMessage: null,
-      connectionNotice: null,
-      legalRetryPending: false,
-      verificationEmailSending: false,
-      verificationEmailNotice:
-        verificationEmailSent === undefined
-          ? ''
-          : verificationEmailSent
-            ? MAIL_SENT
-            : 'Аккаунт создан. Не удалось отправить письмо.',
-    });
+    if (verificationEmailSent !== undefined) {
+      const notice = verificationEmailSent ? MAIL_SENT : 'Аккаунт создан. Не удалось отправить письмо.';
+      this.set({ verificationEmailNotice: notice });
+    }
+    const isCurrent = this.remember();
     try {
       // A token that doesn't name its account may belong to another one.
       if (!readSessionClaims(accessToken)) this.dropAccount();
       const user = await this.authorize(accessToken).authApi.me();
-      if (epoch !== this.epoch) return;
+      if (!isCurrent()) return;
       if (!user) {
         console.warn('[auth] invalid /auth/me response on login');
-        this.services.removeToken();
-        this.close(genericActionFailureText);
+        this.discard(genericActionFailureText);
         return;
       }
       this.set({ currentUser: user });
-      if (await this.passLegalGate(() => epoch === this.epoch)) this.openWorkspace();
+      await this.enterWorkspace(isCurrent);
     } catch (error) {
-      if (epoch !== this.epoch) return;
+      if (!isCurrent()) return;
       console.warn('[auth] session validation failed', error);
-      this.services.removeToken();
       // Without a message the screen would look as if nothing had been sent.
-      this.close(userErrorMessage(error));
+      this.discard(userErrorMessage(error));
     }
   };
 
@@ -360,12 +351,10 @@ export class SessionController {
       await this.logout();
       return;
     }
-    const epoch = this.epoch;
+    const isCurrent = this.remember();
     this.set({ legalRetryPending: true });
-    const allowed = await this.passLegalGate(() => epoch === this.epoch);
-    if (epoch !== this.epoch) return;
-    this.set({ legalRetryPending: false });
-    if (allowed) this.openWorkspace();
+    await this.enterWorkspace(isCurrent);
+    if (isCurrent()) this.set({ legalRetryPending: false });
   };
 
   /** Nothing keeps the access token fresh while the user reads: one that ended meanwhile is replaced here. */
@@ -381,18 +370,9 @@ export class SessionController {
     }
   };
 
-  handleLegalAccepted = (status: LegalStatus): void => {
-    if (!status.canUseAuthenticatedRuntime) {
-      this.set({ legalStatus: status, legalStatusUnavailable: false });
-      return;
-    }
-    this.set({ legalStatus: null, legalStatusUnavailable: false });
-    if (this.view.authState !== 'authenticated') this.openWorkspace();
-  };
-
   handleResendVerificationEmail = async (): Promise<void> => {
     if (this.view.verificationEmailSending) return;
-    const epoch = this.epoch;
+    const isCurrent = this.remember();
     this.set({ verificationEmailSending: true });
     let notice: string;
     try {
@@ -404,7 +384,7 @@ export class SessionController {
       const tooMany = error instanceof ApiError && error.status === 429;
       notice = tooMany ? 'Слишком много попыток. Попробуйте позже.' : MAIL_FAILED;
     }
-    if (epoch === this.epoch) this.set({ verificationEmailSending: false, verificationEmailNotice: notice });
+    if (isCurrent()) this.set({ verificationEmailSending: false, verificationEmailNotice: notice });
   };
 
   /** The user may have confirmed the address in a browser, or changed the name on another device. */
@@ -439,25 +419,23 @@ export class SessionController {
     if (JSON.stringify(merged) !== JSON.stringify(currentUser)) this.set({ currentUser: merged });
   }
 
-  /** Whoever signs out may never open this device again. False when the user should know that something is not safe yet. */
-  private async finishAccount(): Promise<boolean> {
+  /** Whoever signs out may never open this device again. */
+  private async finishAccount(): Promise<void> {
     const { finishAccount } = this.services;
-    if (!finishAccount || !isPageOnline()) return true;
-    return within(LAST_WORDS_MS, finishAccount()).then(
-      () => true,
-      () => false,
-    );
+    if (!finishAccount || !isPageOnline()) return;
+    await within(LAST_WORDS_MS, finishAccount()).catch((cause) => {
+      throw new UserError(UNSENT, { cause });
+    });
   }
 
   /** The account stays signed in here until the service has confirmed the sign-out. Returns whether it is signed out. */
   logout = async (allSessions = false): Promise<boolean> => {
     const { account } = this.view;
-    const { epoch } = this;
+    const isCurrent = this.remember();
     // Whoever closes the page before that doesn't expect to be signed in at the next start.
     const leaveAtOnce = async () => {
-      if (epoch !== this.epoch) return;
-      this.services.offline?.setLeaving(true);
-      const request = this.endSession(account, allSessions)?.catch(() => {});
+      if (!isCurrent()) return;
+      const request = this.endSession(account, allSessions).catch(() => {});
       this.services.removeToken();
       await request;
     };
@@ -471,68 +449,50 @@ export class SessionController {
     }
   };
 
-  private endSession(account: AccountServices | null, allSessions: boolean): Promise<unknown> | undefined {
-    return allSessions ? account?.authApi.logoutAll() : account?.authApi.logoutSession();
+  private async endSession(account: AccountServices | null, allSessions: boolean): Promise<void> {
+    this.services.offline?.setLeaving(true);
+    try {
+      await (allSessions ? account?.authApi.logoutAll() : account?.authApi.logoutSession());
+    } catch (cause) {
+      // The service has forgotten the session already.
+      if (cause instanceof ApiError && cause.status === 401) return;
+      this.services.offline?.setLeaving(false);
+      throw new UserError(UNCONFIRMED, { cause });
+    }
   }
 
   private async signOut(allSessions: boolean): Promise<boolean> {
+    const { webPush, realtime, getSession } = this.services;
     const { account, connectionNotice } = this.view;
-    const { epoch } = this;
+    const isCurrent = this.remember();
     this.set({ signingOut: true, connectionNotice: null });
     // The rest may take a while, and nobody hears on who has left.
-    this.services.realtime.announceClosing();
-    // Whoever ends all sessions may have somebody else in one of them.
-    const isSafe = allSessions || connectionNotice === UNSENT || (await this.finishAccount());
-    if (epoch !== this.epoch) {
-      // The session has ended meanwhile. A user who has signed in since stays signed in.
-      if (!this.services.getSession()) this.leave();
-      return true;
-    }
-    if (!isSafe) {
-      this.set({ signingOut: false, connectionNotice: UNSENT });
-      return false;
-    }
+    realtime.announceClosing();
     try {
-      if (account) await this.services.webPush?.unbind(account.webPushApi);
-    } catch (error) {
-      this.set({ signingOut: false, connectionNotice: userErrorMessage(error) });
-      return false;
-    }
-    this.services.offline?.setLeaving(true);
-    try {
-      await this.endSession(account, allSessions);
-    } catch (error) {
-      const alreadyGone =
-        (error instanceof ApiError && error.status === 401) ||
-        (error instanceof Error && error.message.includes('401'));
-      if (!alreadyGone) {
-        this.services.offline?.setLeaving(false);
-        this.set({ signingOut: false });
-        if (account !== this.view.account) return false;
-        this.set({ connectionNotice: UNCONFIRMED });
-        if (account) void this.services.webPush?.rebind(account.webPushApi);
-        return false;
+      // Whoever ends all sessions may have somebody else in one of them.
+      if (!allSessions && connectionNotice !== UNSENT) await this.finishAccount();
+      if (isCurrent() && account) await webPush?.unbind(account.webPushApi);
+      if (isCurrent()) {
+        await this.endSession(account, allSessions).catch((error) => {
+          if (isCurrent() && account) void webPush?.rebind(account.webPushApi);
+          throw error;
+        });
       }
+    } catch (error) {
+      if (isCurrent()) this.set({ signingOut: false, connectionNotice: userErrorMessage(error) });
+      if (getSession()) return false;
     }
-    // A user who has signed in meanwhile stays signed in; a session that only expired is left all the same.
-    if (epoch !== this.epoch && this.services.getSession()) {
-      this.set({ signingOut: false });
-      return true;
+    // A user who has signed in meanwhile stays signed in; a session that only ended is left all the same.
+    if (isCurrent() || !getSession()) {
+      this.discard(null);
+      this.dropAccount();
     }
-    this.leave();
     return true;
-  }
-
-  private leave(): void {
-    this.epoch += 1;
-    this.services.refresher.cancel();
-    this.services.removeToken();
-    this.dropAccount();
-    this.close(null);
   }
 
   /** Another token for the running session; in a browser another tab may have signed in someone else. */
   handleRefreshedToken = (accessToken: string): void => {
+    if (this.waiting !== null) this.waitForService();
     const userId = readSessionClaims(accessToken)?.userId ?? null;
     const { account } = this.view;
     if (account && userId !== account.userId) this.restoreOther();
@@ -541,25 +501,25 @@ export class SessionController {
 
   /** Ends everything of the account here, then opens the one that the browser's session belongs to now. */
   private restoreOther(): void {
-    this.epoch += 1;
     this.services.offline?.joinOfflineSession();
     this.close(null);
     this.dropAccount();
-    this.restored = false;
-    this.isClosed = false;
+    this.waitForService();
     this.set({ authState: 'restoring' });
     void this.attemptRestore();
   }
 
   /** A connection that is not there yet waits until its user is known and may use it. */
   renewConnection = (accessToken: string): void => {
-    if (this.connectedAccessToken) this.services.realtime.connect(accessToken);
+    const { authState, savedOnly } = this.view;
+    if (authState === 'authenticated' && !savedOnly) this.services.realtime.connect(accessToken);
   };
 
   /** The refresher found the session refused and has removed it. */
   handleSessionExpired = (): void => {
-    this.epoch += 1;
-    const isExpected = !this.knowsSession || this.services.offline?.isLeaving();
+    const { offline } = this.services;
+    // A browser asks for a session at every start, without knowing whether its cookie stands for one.
+    const isExpected = offline && (!this.view.account || offline.isLeaving());
     this.close(isExpected ? null : 'Сессия истекла. Войдите снова');
   };
 
@@ -574,24 +534,20 @@ export class SessionController {
     if (this.view.connectionNotice) this.set({ connectionNotice: null });
   };
 
+  private discard(sessionMessage: string | null): void {
+    this.services.refresher.cancel();
+    // Work under way must not renew a token with the cookie of another tab.
+    this.services.removeToken();
+    this.close(sessionMessage);
+  }
+
+  /** Ends whatever there was, but keeps the services of the account for its next sign-in. */
   private close(sessionMessage: string | null): void {
-    this.isClosed = true;
-    this.connectedAccessToken = null;
+    this.epoch += 1;
+    this.waiting = null;
     this.view.account?.authorize(null);
     this.services.telemetry.authorize(null);
     this.services.realtime.disconnect();
-    this.set({
-      authState: 'unauthenticated',
-      savedOnly: false,
-      currentUser: null,
-      signingOut: false,
-      legalStatus: null,
-      legalStatusUnavailable: false,
-      legalRetryPending: false,
-      verificationEmailSending: false,
-      verificationEmailNotice: '',
-      connectionNotice: null,
-      sessionMessage,
-    });
+    this.set({ ...SIGNED_OUT, sessionMessage });
   }
 }

@@ -293,6 +293,40 @@ it('leaves a session that the sign-in screen has stored to that screen, which st
   stop();
 });
 
+it('leaves it alone also when the service was away before, and the browser has saved nothing', async () => {
+  const { refresher, services } = controller(stored);
+  let accessToken = '';
+  const session = new SessionController({
+    ...services,
+    getSession: () => ({ accessToken, refreshToken: '' }),
+    offline: offlineSession(),
+    openSavedAccount: async () => ({ message: null }),
+  });
+  refresher.refresh.mockResolvedValueOnce('transient-failure');
+  const stop = session.startRestore();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(session.getSnapshot().authState).toBe('unauthenticated');
+  accessToken = tokenOf('anna');
+  await vi.advanceTimersByTimeAsync(2 * RESTORE_RETRY_MS);
+  expect(refresher.refresh).toHaveBeenCalledOnce();
+  stop();
+});
+
+it('opens no workspace for a slow sign-in that may still fail', async () => {
+  const { session, authApi, refresher, realtime } = controller(stored);
+  refresher.refresh.mockImplementationOnce(async () => {
+    session.handleSessionExpired();
+    return 'expired';
+  });
+  const stop = session.startRestore();
+  await vi.advanceTimersByTimeAsync(0);
+  authApi.me.mockReturnValueOnce(new Promise(() => {}));
+  void session.handleAuthSuccess(tokenOf('anna'));
+  await vi.advanceTimersByTimeAsync(2 * RESTORE_RETRY_MS);
+  expect(realtime.connect).not.toHaveBeenCalled();
+  stop();
+});
+
 it('asks to be notified again when a sign-out could not be confirmed', async () => {
   const { authApi, services } = controller(stored);
   const webPush = { unbind: vi.fn(), rebind: vi.fn() };
@@ -513,16 +547,26 @@ it('tells the next user nothing of what the one before could not send', async ()
   expect(realtime.announceClosing).not.toHaveBeenCalled();
 });
 
-it('leaves nothing of whoever signs out just as their session ends', async () => {
-  const { services } = controller(stored);
+it.each([
+  ['session ends while the last words go out', 'early'],
+  ['session ends while the service is asked in vain', 'late'],
+  ['page was left meanwhile, and is shown again', 'hidden'],
+])('leaves nothing of whoever signs out when their %s', async (_, moment) => {
+  const { authApi, services } = controller(stored);
+  const end = async () => {
+    services.removeToken();
+    session.handleSessionExpired();
+  };
   const session: SessionController = new SessionController({
     ...services,
-    finishAccount: async () => {
-      services.removeToken();
-      session.handleSessionExpired();
-    },
+    finishAccount: moment === 'early' ? end : async () => {},
   });
   await session.handleAuthSuccess(tokenOf('anna'));
+  authApi.logoutSession.mockImplementationOnce(async () => {
+    if (moment === 'hidden') window.dispatchEvent(new Event('pagehide'));
+    else await end();
+    throw new Error('Failed to fetch');
+  });
   expect(await session.logout()).toBe(true);
   expect(session.getSnapshot()).toMatchObject({ account: null, sessionMessage: null, signingOut: false });
 });
