@@ -56,8 +56,10 @@ async function play(...chats: ReturnType<typeof listed>[]) {
   });
   await list.refresh();
   const stop = events.start();
-  const tell = <Name extends RealtimeEventName>(name: Name, event: RealtimeEvents[Name]) =>
+  const tell = <Name extends RealtimeEventName>(name: Name, event: RealtimeEvents[Name]) => {
+    realtime.connected = name !== 'disconnect';
     listeners.get(name)?.(event as never);
+  };
   const message = (chatId: string, minute: number, fields = {}) => {
     const { id, ...rest } = record(minute, fields);
     service.records.push({ id, ...rest });
@@ -505,19 +507,42 @@ test('after the sign-out nothing that still arrives is announced', async () => {
 });
 
 test('what came into a protected chat without a connection is announced with the next one, once', async () => {
-  const { service, tell, shown } = await play(listed('a', 'e2ee_required'), listed('b', 'e2ee_required'));
+  const { service, tell, shown, list } = await play(
+    listed('a', 'e2ee_required'),
+    listed('b', 'e2ee_required'),
+  );
   const { latestMessage, notification } = service.protectedChats;
   latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
   notification.mockResolvedValue({ title: 'Nadri', body: 'text 3' });
   tell('realtime:ready', {});
   tell('disconnect', { reason: 'transport close' });
   service.chats = [{ ...listed('a', 'e2ee_required'), unreadCount: 2 }, listed('b', 'e2ee_required')];
+  // The connection may be shaky at first.
+  service.chatsApi.getChats.mockRejectedValueOnce(new TypeError('Failed to fetch'));
   tell('realtime:ready', {});
+  await list.refresh();
   await vi.waitFor(() => expect(shown).toHaveLength(1));
   tell('mls:event', { chatId: 'a', sequence: 3 });
   tell('realtime:ready', {});
   await new Promise((resolve) => setTimeout(resolve, 5));
   expect(notification.mock.calls.map((call) => call.slice(0, 2) as unknown)).toEqual([['a', 3]]);
+});
+
+test('what comes while a new connection is lost at once is announced with the next one', async () => {
+  const ids = ['a', 'b'];
+  const { service, tell, shown, list } = await play(...ids.map((id) => listed(id, 'e2ee_required')));
+  service.protectedChats.latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
+  service.protectedChats.notification.mockImplementation(async (...[body]: unknown[]) => ({ body }));
+  tell('disconnect', { reason: 'transport close' });
+  service.chatsApi.getChats.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  tell('realtime:ready', {});
+  tell('disconnect', { reason: 'transport close' });
+  for (const id of ids) {
+    service.chats = service.chats.map((chat) => (chat.id === id ? { ...chat, unreadCount: 1 } : chat));
+    await list.refresh();
+  }
+  tell('realtime:ready', {});
+  await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(ids));
 });
 
 test('only what is new and still unread is announced once the connection is back', async () => {

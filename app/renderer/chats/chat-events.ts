@@ -154,8 +154,8 @@ export class ChatEvents implements AccountPart {
   private connected(): void {
     const { list, conversations } = this.services;
     this.joinListedChats();
-    list.noteMissedEvents();
-    void list.refresh().then(() => this.announceMissed());
+    void list.noteMissedEvents().then(() => this.announceMissed());
+    void list.refresh();
     for (const conversation of conversations.values()) {
       if (!conversation.isShown) continue;
       list.noteChange(conversation.chatId);
@@ -167,10 +167,11 @@ export class ChatEvents implements AccountPart {
 
   /** The newest message of the first chats that have more unread ones than when the connection was lost. */
   private async announceMissed(): Promise<void> {
-    const { list, notifier, protectedChats, isVisible } = this.services;
+    const { realtime, list, notifier, protectedChats, isVisible } = this.services;
     const before = this.chatsBefore;
+    // If the connection is lost again, the next one announces all of it.
+    if (!before || !realtime.connected) return;
     this.chatsBefore = null;
-    if (!before) return;
     const { chats, chatCryptoModes } = list.state.getState();
     let announced = 0;
     for (const { id } of chats.filter((chat) => !isChatMuted(chat))) {
@@ -295,13 +296,11 @@ export class ChatEvents implements AccountPart {
   private call(call: CallRecord): void {
     const { userId, list, conversations, notifier, isVisible } = this.services;
     const { id, chatId, startedAt, endedAt } = call;
-    const isNew = this.seenCalls.add(id);
     const isUnread = isMissedIncomingCall(call, userId) && !isVisible(chatId);
     const preview = callHistoryLabel(call, userId);
-    // Before the history tells the list of it, which counts only what is newer than all it knows.
-    if (isNew && !list.noteLatest(chatId, { preview, at: startedAt, isUnread })) void list.refresh();
     if (endedAt) conversations.peek(chatId)?.history.receiveCall(callMessage(call));
-    if (!isNew) return;
+    if (!this.seenCalls.add(id)) return;
+    if (!list.noteLatest(chatId, { preview, at: startedAt, isUnread })) void list.refresh();
     list.noteCall(chatId, { lastMessagePreview: preview, lastMessageAt: startedAt });
     if (isUnread) notifier.missedCall(call, list.find(chatId)?.title);
   }
@@ -330,15 +329,6 @@ export class ChatEvents implements AccountPart {
   private async readPreview(chatId: string): Promise<void> {
     const { list, protectedChats } = this.services;
     const message = await protectedChats.latestMessage(chatId).catch(() => undefined);
-    if (message) {
-      list.setLocalHistory(chatId, 'ready', {
-        lastMessagePreview: messagePreviewText(message.textSource, message.attachments),
-        lastMessageAt: message.createdAt,
-      });
-    } else if (message === null) {
-      const known = list.state.getState().localHistoryStates[chatId];
-      // What could be read has been deleted.
-      if (known !== 'empty') list.setLocalHistory(chatId, known === 'ready' ? 'empty' : 'locked', null);
-    }
+    if (message !== undefined) list.noteNewest(chatId, message);
   }
 }

@@ -233,10 +233,11 @@ test('the protected store is asked about all plain chats at once, and once', asy
 });
 
 test('a chat whose history comes to this device later is not plain any more', async () => {
-  const { list, service, shown } = openList([chat('a')]);
+  const { list, service, shown, chatsApi } = openList([chat('a')]);
   await list.refresh();
   expect(await list.cryptoMode('a')).toBe('legacy_plain');
   service.groups.add('a');
+  chatsApi.getChats.mockRejectedValue(new TypeError('Failed to fetch'));
   list.checkPlainAgain();
   await vi.waitFor(() => expect(shown()[0]?.lastMessagePreview).toBeNull());
   expect(list.state.getState().chatCryptoModes['a']).toBe('e2ee_required');
@@ -264,7 +265,7 @@ test('after the purge no chat is plain, whatever the service still says', async 
 });
 
 test('a failed pin takes back the pin and nothing else', async () => {
-  const { list, chatsApi, shown } = openList([chat('a')]);
+  const { list, chatsApi, shown, service } = openList([chat('a')]);
   await list.refresh();
   vi.spyOn(console, 'error').mockImplementation(() => {});
   let fail = (_: Error) => {};
@@ -272,6 +273,7 @@ test('a failed pin takes back the pin and nothing else', async () => {
   const pinning = list.togglePinned('a');
   expect(shown()[0]?.pinnedAt).not.toBeNull();
   list.noteLatest('a', { preview: 'new', at: '2026-02-01T00:00:00.000Z', isUnread: true });
+  service.chats = [chat('a', { lastMessagePreview: 'new', unreadCount: 1 })];
   fail(new Error('offline'));
   await pinning;
   expect(shown()[0]).toMatchObject({ pinnedAt: null, lastMessagePreview: 'new', unreadCount: 1 });
@@ -294,6 +296,42 @@ test('a chat that is pinned and at once unpinned stays unpinned, however slow th
   await unpinning;
   expect(chatsApi.unpinChat).toHaveBeenCalled();
   expect(shown()[0]?.pinnedAt).toBeNull();
+});
+
+test('a chat that is pinned and unpinned without a connection is not shown as pinned', async () => {
+  const { list, chatsApi, shown } = openList([chat('a')]);
+  await list.refresh();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  for (const request of [chatsApi.getChats, chatsApi.pinChat, chatsApi.unpinChat]) {
+    request.mockRejectedValue(new TypeError('Failed to fetch'));
+  }
+  await Promise.all([list.togglePinned('a'), list.togglePinned('a')]);
+  await list.refresh();
+  expect(shown()[0]?.pinnedAt).toBeNull();
+});
+
+test('a message that comes while its chat is being pinned has its badge', async () => {
+  const { list, chatsApi, shown, service } = openList([chat('a', { cryptoMode: 'e2ee_required' })]);
+  await list.refresh();
+  const answer = holdAnswer(chatsApi.pinChat, { pinnedAt: 'service' });
+  const pinning = list.togglePinned('a');
+  service.chats = [chat('a', { cryptoMode: 'e2ee_required', unreadCount: 1 })];
+  await list.refresh();
+  expect(shown()[0]).toMatchObject({ unreadCount: 1, pinnedAt: expect.any(String) });
+  answer();
+  await pinning;
+  expect(shown()[0]).toMatchObject({ unreadCount: 1, pinnedAt: 'service' });
+});
+
+test('a missed call that the list has counted already does not count twice in a protected chat', async () => {
+  const [before, at] = ['2026-01-01T08:00:00.000Z', '2026-01-01T09:00:00.000Z'];
+  const secret = { cryptoMode: 'e2ee_required', lastMessageAt: at, unreadCount: 1 } as const;
+  const { list, shown, protectedChats } = openList([chat('a', secret)]);
+  const message = { textSource: 'возьми трубку', attachments: [], createdAt: before };
+  protectedChats.localPreviews.mockResolvedValue({ a: message } as never);
+  await list.refresh();
+  list.noteLatest('a', { preview: 'Пропущенный аудиозвонок', at, isUnread: true });
+  expect(shown()[0]?.unreadCount).toBe(1);
 });
 
 test('an old call does not stand for newer messages that this device cannot read', async () => {

@@ -1,5 +1,6 @@
 import { ApiError, type Chat, type ChatCryptoMode, type ChatsClient } from '@nadri/api-client';
 import { messagePreviewText } from '@nadri/shared/chat/message-content';
+import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import { createStore } from 'zustand/vanilla';
 import { SingleRun } from '../../core/single-run';
 import { UserError } from '../../core/user-error';
@@ -44,6 +45,9 @@ export interface LocalPreview {
   lastMessageAt: string;
 }
 
+/** The newest message of a history that this device can read: null when it is empty, undefined while it is locked. */
+type LocalEnd = LocalPreview | null | undefined;
+
 const PROTECTION: readonly ChatCryptoMode[] = ['legacy_plain', 'e2ee_enrolling', 'e2ee_required'];
 
 /** A chat never returns to less protection, whatever the service says later. */
@@ -51,6 +55,10 @@ function moreProtected(first: ChatCryptoMode | undefined, second: ChatCryptoMode
   return first && PROTECTION.indexOf(first) > PROTECTION.indexOf(second) ? first : second;
 }
 
+/** What an event or an action makes of the chats as the service lists them. */
+type Change = (listed: readonly Chat[]) => readonly Chat[];
+
+/** `ChatListState.chats` follows in `show` from what the service, this device and the user have said of each chat. */
 export class AccountChatList implements ChatList {
   readonly state = createStore<ChatListState>(() => ({
     chats: [],
@@ -64,23 +72,21 @@ export class AccountChatList implements ChatList {
   }));
 
   private readonly reading = new SingleRun(() => this.read());
-  private readonly localPreviews = new Map<string, LocalPreview>();
+  /** As the service lists them, with what events have told since. */
+  private listed: readonly Chat[] = [];
+  /** What was told since the list was asked for: its answer may not know it. */
+  private toldMeanwhile: Change[] = [];
+  /** What the user has chosen and the service hasn't answered yet, the newest last. */
+  private readonly choices = new Set<{ readonly chatId: string; readonly fields: Partial<Chat> }>();
+  private readonly lastActions = new Map<string, Promise<unknown>>();
+  private readonly localPreviews = new Map<string, LocalEnd>();
   /** The newest call of each chat, which the service's list does not have for a protected one. */
   private readonly callPreviews = new Map<string, LocalPreview>();
   /** Of a call in these chats no event may have told. */
   private readonly perhapsCalled = new Set<string>();
   private readonly callSearch = new SingleRun(() => this.findCalls());
-  private hasMissedEvents = false;
-  /** What was told of protected chats while the previews were being read is newer. */
-  private readonly previewedWhileReading = new Set<string>();
-  /** What events and actions told while the list was being read is newer than the answer. */
-  private readonly changedWhileLoading = new Set<string>();
-  private readonly removedWhileLoading = new Set<string>();
-  private readonly raisedWhileLoading = new Set<string>();
-  private readonly runningActions = new Map<string, number>();
-  private readonly lastActions = new Map<string, Promise<unknown>>();
-  /** By chat and changed fields: the result of an older change is not shown any more. */
-  private readonly newestActions = new Map<string, Partial<Chat>>();
+  /** Those who wait for a list that has what came without a connection. */
+  private whenCaughtUp: (() => void)[] = [];
   /** With whom chats of two are, as far as the account knows it. */
   private readonly partners = new Map<string, string>();
   private readonly plainChecks = new Map<string, Promise<ReadonlySet<string>>>();
@@ -92,9 +98,11 @@ export class AccountChatList implements ChatList {
     return this.reading.run();
   }
 
-  /** There was no connection: what came meanwhile is in the next list. */
-  noteMissedEvents(): void {
-    this.hasMissedEvents = true;
+  /** There was no connection: what came meanwhile is in the next list. Resolves once that could be read. */
+  noteMissedEvents(): Promise<void> {
+    return new Promise((resolve) => {
+      this.whenCaughtUp.push(resolve);
+    });
   }
 
   noteChange(chatId: string): void {
@@ -137,108 +145,107 @@ export class AccountChatList implements ChatList {
 
   private async read(): Promise<void> {
     const { chatsApi, legacyHistory, readSaved } = this.services;
-    this.changedWhileLoading.clear();
-    this.removedWhileLoading.clear();
-    this.raisedWhileLoading.clear();
+    const { whenCaughtUp } = this;
+    this.whenCaughtUp = [];
+    this.toldMeanwhile = [];
     this.state.setState({ chatsLoading: true });
-    const { hasMissedEvents } = this;
-    this.hasMissedEvents = false;
     try {
       const saved = await readSaved?.();
       const answer = saved ? { chats: saved, legacyHistoryPurged: false } : await chatsApi.getChats();
       if (answer.legacyHistoryPurged) void legacyHistory.purge();
       this.takeList(answer.chats, !saved);
-      const isPlain = await this.checkPlain(answer.chats);
-      if ((await this.checkPartners(answer.chats)) || isPlain) this.takeList(answer.chats, !saved);
+      await this.checkPlain();
+      await this.checkPartners();
       await this.readLocalPreviews();
-      if (hasMissedEvents) this.noteUnexplained(answer.chats);
+      if (whenCaughtUp.length > 0) this.noteUnexplained();
       if (this.perhapsCalled.size > 0) void this.callSearch.join();
       this.state.setState({ chatsLoading: false, chatListError: null });
+      for (const resolve of whenCaughtUp) resolve();
     } catch (error) {
-      this.hasMissedEvents ||= hasMissedEvents;
+      this.whenCaughtUp.push(...whenCaughtUp);
       this.state.setState({ chatsLoading: false, chatListError: userErrorMessage(error) });
     }
   }
 
   /** What is saved on this device may lack chats that the account still has. */
-  private takeList(listed: readonly Chat[], isComplete: boolean): void {
-    const previous = new Map(this.state.getState().chats.map((chat) => [chat.id, chat]));
-    const isNewerHere = (id: string) => this.changedWhileLoading.has(id) || this.runningActions.has(id);
-    const isOutdated = this.changedWhileLoading.size > 0 || this.removedWhileLoading.size > 0;
-    const told = listed.map(({ id, cryptoMode = 'legacy_plain' }) => [id, cryptoMode] as const);
+  private takeList(answer: readonly Chat[], isComplete: boolean): void {
+    const before = this.listed;
+    const told = answer.map(({ id, cryptoMode = 'legacy_plain' }) => [id, cryptoMode] as const);
     this.addCryptoModes(
       Object.fromEntries(told.filter(([id, mode]) => mode !== 'legacy_plain' || this.knownMode(id))),
     );
-    const current = listed.flatMap((chat) => {
-      if (this.removedWhileLoading.has(chat.id)) return [];
-      const known = previous.get(chat.id);
-      if (known && isNewerHere(chat.id)) return [known];
-      const readable = this.withWhatIsReadable(chat);
-      return [known && isSameChat(known, readable) ? known : readable];
-    });
-    const { chats: shown } = this.state.getState();
-    const isRaised = ({ id }: Chat) => this.raisedWhileLoading.has(id);
-    const raised = shown.filter((chat) => isRaised(chat) && current.includes(chat));
-    const chats = [...raised, ...current.filter((chat) => !raised.includes(chat))];
-    const isSameList = chats.length === shown.length && chats.every((chat, index) => chat === shown[index]);
-    this.state.setState({ chats: isSameList ? shown : chats, loaded: true });
-    const listedIds = new Set(listed.map(({ id }) => id));
-    for (const id of previous.keys()) {
-      if (isComplete && !listedIds.has(id)) this.notifyRemoved(id, false);
-    }
-    if (isOutdated) void this.refresh();
+    this.listed = this.toldMeanwhile.reduce((listed, change) => change(listed), answer);
+    this.show({ loaded: true });
+    const ids = new Set(answer.map(({ id }) => id));
+    for (const { id } of before) if (isComplete && !ids.has(id)) this.notifyRemoved(id, false);
   }
 
-  /** The protected store knows with whom chats are. Returns whether the service has told it otherwise. */
-  private async checkPartners(listed: readonly Chat[]): Promise<boolean> {
-    const told = Object.fromEntries(listed.map(({ id, directUserId }) => [id, directUserId ?? null]));
+  private tell(change: Change): void {
+    if (this.state.getState().chatsLoading) this.toldMeanwhile.push(change);
+    this.listed = change(this.listed);
+    this.show();
+  }
+
+  /** Entries that look as before stay the same objects. */
+  private show(changes: Partial<ChatListState> = {}): void {
+    const { chats: shown } = this.state.getState();
+    const known = new Map(shown.map((chat) => [chat.id, chat]));
+    const chats = this.listed.map((chat) => {
+      const before = known.get(chat.id);
+      const entry = this.entryOf(chat);
+      return before && isSameChat(before, entry) ? before : entry;
+    });
+    const isSame = chats.length === shown.length && chats.every((chat, index) => chat === shown[index]);
+    this.state.setState({ ...changes, ...(!isSame && { chats }) });
+  }
+
+  /** The service's previews count for plain chats only, and only as long as there is a plain history. */
+  private entryOf(chat: Chat): Chat {
+    const chosen = [...this.choices].filter(({ chatId }) => chatId === chat.id).map(({ fields }) => fields);
+    const entry: Chat = Object.assign({}, chat, ...chosen);
+    const cryptoMode = this.knownMode(chat.id);
+    if (cryptoMode === 'legacy_plain') return entry;
+    Object.assign(entry, { cryptoMode }, this.newestPreview(chat) ?? { lastMessagePreview: null });
+    // Otherwise what is written from somebody's profile would go to whomever the service likes.
+    if (chat.directUserId) entry.directUserId = this.partners.get(chat.id) ?? chat.directUserId;
+    return entry;
+  }
+
+  /** The protected store knows with whom chats are, whatever the service says. */
+  private async checkPartners(): Promise<void> {
+    const told = Object.fromEntries(this.listed.map(({ id, directUserId }) => [id, directUserId ?? null]));
     const known = await this.services.protectedChats.checkPartners(told).catch(() => undefined);
-    if (!known) return false;
-    for (const { id } of listed) {
+    if (!known) return;
+    for (const id of Object.keys(told)) {
       const partnerId = known.partners[id];
       if (partnerId) this.partners.set(id, partnerId);
       else this.partners.delete(id);
     }
-    const wrong = Object.entries(known.partners).filter(([id, userId]) => told[id] && told[id] !== userId);
     // Whoever has a protected chat with the user has no plain one. The service may have named them only once.
     this.addCryptoModes(Object.fromEntries(known.doubles.map((id) => [id, 'e2ee_enrolling'])), false);
-    return wrong.length + known.doubles.length > 0;
+    this.show();
   }
 
-  /** The protected store may know better than the service. Returns whether it has just shown that a chat is plain. */
-  private async checkPlain(listed: readonly Chat[]): Promise<boolean> {
-    const called = listed
+  /** The protected store may know better than the service. */
+  private async checkPlain(): Promise<void> {
+    const called = this.listed
       .filter(({ id, cryptoMode = 'legacy_plain' }) => cryptoMode === 'legacy_plain' && !this.knownMode(id))
       .map(({ id }) => id);
     await this.learnPlain(called).catch(() => {});
-    return called.some((id) => this.knownMode(id) === 'legacy_plain');
   }
 
-  /** The service's previews count for plain chats only, and only as long as there is a plain history. */
-  private withWhatIsReadable(chat: Chat): Chat {
-    const cryptoMode = this.state.getState().chatCryptoModes[chat.id];
-    if (cryptoMode === 'legacy_plain') return chat;
-    const preview = this.newestPreview(chat) ?? { lastMessagePreview: null };
-    const readable = { ...chat, cryptoMode, ...preview };
-    const partnerId = this.partners.get(chat.id);
-    // Otherwise what is written from somebody's profile would go to whomever the service likes.
-    return chat.directUserId && partnerId ? { ...readable, directUserId: partnerId } : readable;
-  }
-
-  private newestPreview({ id, lastMessageAt }: Chat): LocalPreview | undefined {
+  private newestPreview({ id, lastMessageAt }: Chat): LocalEnd {
     const message = this.localPreviews.get(id);
     const call = this.callPreviews.get(id);
     // Messages that this device can't read are newer than a call all the same.
-    const isEmpty = this.state.getState().localHistoryStates[id] === 'empty';
-    const newest = message?.lastMessageAt ?? (isEmpty ? null : lastMessageAt);
+    const newest = message === undefined ? lastMessageAt : message?.lastMessageAt;
     return call && (!newest || newest <= call.lastMessageAt) ? call : message;
   }
 
   /** Something newer than this device knows: messages that it is about to read, or a call. */
-  private noteUnexplained(listed: readonly Chat[]): void {
-    const { chatCryptoModes } = this.state.getState();
-    const unexplained = listed.filter(({ id, type, lastMessageAt }) => {
-      if (type !== 'direct' || chatCryptoModes[id] !== 'e2ee_required' || !lastMessageAt) return false;
+  private noteUnexplained(): void {
+    const unexplained = this.listed.filter(({ id, type, lastMessageAt }) => {
+      if (type !== 'direct' || this.knownMode(id) !== 'e2ee_required' || !lastMessageAt) return false;
       const known = [this.localPreviews.get(id), this.callPreviews.get(id)];
       return !known.some((preview) => preview && preview.lastMessageAt >= lastMessageAt);
     });
@@ -259,34 +266,30 @@ export class AccountChatList implements ChatList {
   }
 
   private async readLocalPreviews(): Promise<void> {
-    const { chats, chatCryptoModes } = this.state.getState();
-    const asked = chats.filter(({ id }) => chatCryptoModes[id] === 'e2ee_required').map(({ id }) => id);
+    const asked = this.listed.map(({ id }) => id).filter((id) => this.knownMode(id) === 'e2ee_required');
     if (asked.length === 0) return;
-    this.previewedWhileReading.clear();
+    const before = new Map(this.localPreviews);
     // Without them the list shows what the service knows.
-    const previews = await this.services.protectedChats.localPreviews(asked).catch(() => null);
-    if (!previews) return;
-    const states: Record<string, 'ready' | 'locked' | 'empty'> = {};
-    for (const id of asked.filter((one) => !this.previewedWhileReading.has(one))) {
-      const message = previews[id];
-      const known = this.state.getState().localHistoryStates[id];
-      const isDeleted = message === null && this.localPreviews.delete(id);
-      states[id] = message ? 'ready' : known === 'empty' || isDeleted ? 'empty' : 'locked';
-      if (!message) continue;
-      const { textSource, attachments, createdAt } = message;
-      this.localPreviews.set(id, {
-        lastMessagePreview: messagePreviewText(textSource, attachments),
-        lastMessageAt: createdAt,
-      });
-    }
-    this.setLocalHistoryStates(states);
-    this.change((chat) => (chat.id in previews ? this.withWhatIsReadable(chat) : chat));
+    const messages = await this.services.protectedChats.localPreviews(asked).catch(() => ({}));
+    // What was told meanwhile is newer.
+    const news = Object.entries(messages).filter(([id]) => this.localPreviews.get(id) === before.get(id));
+    this.setLocalEnds(news.map(([id, message]) => [id, this.localEnd(id, message)]));
   }
 
-  private setLocalHistoryStates(states: ChatListState['localHistoryStates']): void {
-    const { localHistoryStates } = this.state.getState();
-    const isChanged = Object.entries(states).some(([id, state]) => localHistoryStates[id] !== state);
-    if (isChanged) this.state.setState({ localHistoryStates: { ...localHistoryStates, ...states } });
+  private localEnd(chatId: string, message: HistoryMessage | null): LocalEnd {
+    // What could be read has been deleted. Where nothing could be, the history is still locked.
+    if (!message) return this.localPreviews.get(chatId) && null;
+    const { textSource, attachments, createdAt } = message;
+    return { lastMessagePreview: messagePreviewText(textSource, attachments), lastMessageAt: createdAt };
+  }
+
+  private setLocalEnds(ends: readonly (readonly [chatId: string, end: LocalEnd])[]): void {
+    const localHistoryStates = { ...this.state.getState().localHistoryStates };
+    for (const [id, end] of ends) {
+      this.localPreviews.set(id, end);
+      localHistoryStates[id] = end ? 'ready' : end === null ? 'empty' : 'locked';
+    }
+    this.show({ localHistoryStates });
   }
 
   // Protection
@@ -294,11 +297,7 @@ export class AccountChatList implements ChatList {
   async cryptoMode(chatId: string): Promise<ChatCryptoMode> {
     const known = this.knownMode(chatId);
     if (!known) return this.firstMode(chatId);
-    if (known !== 'legacy_plain') return known;
-    const mode = await this.learnMode(chatId, known);
-    // The list shows a preview that the service has made up.
-    if (mode !== known) void this.refresh();
-    return mode;
+    return known === 'legacy_plain' ? this.learnMode(chatId, known) : known;
   }
 
   /** The list may tell it while the service leaves the question unanswered. */
@@ -332,12 +331,7 @@ export class AccountChatList implements ChatList {
   checkPlainAgain(): void {
     const checked = [...this.plainChecks.keys()].filter((id) => this.knownMode(id) === 'legacy_plain');
     this.plainChecks.clear();
-    const learn = async () => {
-      await this.learnPlain(checked);
-      // The list shows previews that the service has made up.
-      if (checked.some((id) => this.knownMode(id) !== 'legacy_plain')) void this.refresh();
-    };
-    learn().catch(() => {});
+    this.learnPlain(checked).catch(() => {});
   }
 
   /** Asks the service even when the mode is known: a chat that is being prepared may be ready. */
@@ -387,8 +381,12 @@ export class AccountChatList implements ChatList {
         this.services.seenChats.noteProtection(id, highest);
       }
     }
-    const isChanged = Object.keys(told).some((id) => changed[id] !== chatCryptoModes[id]);
-    if (isChanged) this.state.setState({ chatCryptoModes: changed });
+    const ids = Object.keys(told).filter((id) => changed[id] !== chatCryptoModes[id]);
+    if (ids.length === 0) return;
+    this.state.setState({ chatCryptoModes: changed });
+    this.show();
+    // What this device has in place of the service's preview is read with the next list.
+    if (ids.some((id) => chatCryptoModes[id] === 'legacy_plain')) void this.refresh();
   }
 
   /** What a chat has that the service calls plain. */
@@ -400,50 +398,42 @@ export class AccountChatList implements ChatList {
   /** The plain history is gone: nothing of it stays in the list, and every chat is on its way to protection. */
   forgetPlainHistory(): void {
     this.addCryptoModes(this.state.getState().chatCryptoModes);
-    const { chatCryptoModes } = this.state.getState();
-    this.change((chat) =>
-      chatCryptoModes[chat.id] === 'e2ee_required'
+    this.listed = this.listed.map((chat) =>
+      this.knownMode(chat.id) === 'e2ee_required'
         ? chat
         : { ...chat, lastMessagePreview: null, lastMessageAt: null, unreadCount: 0 },
     );
+    this.show();
   }
 
   // Events
 
   /** A new message or call, which puts the chat on top. False when the chat is not in the list. */
   noteLatest(chatId: string, latest: { preview: string; at: string; isUnread: boolean }): boolean {
-    const { chats } = this.state.getState();
-    const chat = chats.find(({ id }) => id === chatId);
-    if (!chat) return false;
-    this.changedWhileLoading.add(chatId);
-    this.raisedWhileLoading.add(chatId);
-    // The list may have been read after the message came, and then counts it already, perhaps with later ones.
-    const { lastMessageAt, unreadCount } = chat;
-    const isCounted = lastMessageAt !== null && lastMessageAt >= latest.at;
-    const changed = {
-      ...chat,
-      ...((!isCounted || lastMessageAt === latest.at) && {
-        lastMessagePreview: latest.preview,
-        lastMessageAt: latest.at,
-      }),
-      unreadCount: unreadCount + (latest.isUnread && !isCounted ? 1 : 0),
+    if (!this.find(chatId)) return false;
+    const { preview: lastMessagePreview, at: lastMessageAt, isUnread } = latest;
+    const note = (chat: Chat): Partial<Chat> => {
+      // The list may have been read after the message came, and then counts it already, perhaps with later ones.
+      const known = chat.lastMessageAt ?? '';
+      if (known > lastMessageAt) return {};
+      const isCounted = known === lastMessageAt;
+      const unreadCount = chat.unreadCount + (isUnread && !isCounted ? 1 : 0);
+      return { lastMessagePreview, lastMessageAt, unreadCount };
     };
-    this.state.setState({ chats: [changed, ...chats.filter((other) => other !== chat)] });
+    this.tell((listed) => onTop(changeOne(listed, chatId, note), chatId));
     return true;
   }
 
-  /** What a protected history on this device ends with; undefined leaves the preview as it is. */
-  setLocalHistory(
-    chatId: string,
-    state: 'ready' | 'locked' | 'empty',
-    preview: LocalPreview | null | undefined,
-  ): void {
-    this.setLocalHistoryStates({ [chatId]: state });
-    if (preview === undefined) return;
-    this.previewedWhileReading.add(chatId);
-    if (preview) this.localPreviews.set(chatId, preview);
-    else this.localPreviews.delete(chatId);
-    this.change((chat) => (chat.id === chatId ? this.withWhatIsReadable(chat) : chat));
+  /** What a protected history on this device ends with. While it is locked, what was known of it stays. */
+  setLocalHistory(chatId: string, state: 'ready' | 'locked' | 'empty', preview: LocalEnd): void {
+    const end = state === 'locked' ? this.localPreviews.get(chatId) || undefined : preview;
+    this.setLocalEnds([[chatId, end]]);
+    this.raiseNewest(chatId);
+  }
+
+  /** The newest message of a protected chat that nobody reads here. */
+  noteNewest(chatId: string, message: HistoryMessage | null): void {
+    this.setLocalEnds([[chatId, this.localEnd(chatId, message)]]);
     this.raiseNewest(chatId);
   }
 
@@ -453,46 +443,34 @@ export class AccountChatList implements ChatList {
     const newest = chats.find(({ id }) => id === chatId);
     const at = newest?.lastMessageAt;
     if (!at || newest === chats[0] || chats.some(({ lastMessageAt }) => (lastMessageAt ?? '') > at)) return;
-    this.raisedWhileLoading.add(chatId);
-    this.state.setState({ chats: [newest, ...chats.filter((chat) => chat !== newest)] });
+    this.tell((listed) => onTop(listed, chatId));
   }
 
   noteCall(chatId: string, preview: LocalPreview): void {
     const known = this.callPreviews.get(chatId);
     if (known && known.lastMessageAt > preview.lastMessageAt) return;
     this.callPreviews.set(chatId, preview);
-    this.change((chat) => (chat.id === chatId ? this.withWhatIsReadable(chat) : chat));
+    this.show();
   }
 
   setRead(chatId: string): void {
-    const hadBadge = !!this.find(chatId)?.unreadCount;
-    this.changedWhileLoading.add(chatId);
-    this.change((chat) => (chat.id === chatId ? { ...chat, unreadCount: 0 } : chat));
-    // Some of it may be newer than what was read: only the service knows.
-    if (hadBadge) void this.refresh();
+    this.tell((listed) =>
+      changeOne(listed, chatId, ({ unreadCount }) => {
+        // Some of it may be newer than what was read: only the service knows.
+        if (unreadCount) void this.refresh();
+        return { unreadCount: 0 };
+      }),
+    );
   }
 
   remove(chatId: string): void {
-    this.removedWhileLoading.add(chatId);
-    const { chats } = this.state.getState();
-    if (chats.some(({ id }) => id === chatId)) {
-      this.state.setState({ chats: chats.filter(({ id }) => id !== chatId) });
-    }
+    this.tell((listed) => listed.filter(({ id }) => id !== chatId));
     this.notifyRemoved(chatId, true);
   }
 
   private notifyRemoved(chatId: string, isAnnounced: boolean): void {
     this.localPreviews.delete(chatId);
     for (const listener of [...this.removalListeners]) listener(chatId, isAnnounced);
-  }
-
-  private change(make: (chat: Chat) => Chat): void {
-    const { chats } = this.state.getState();
-    const changed = chats.map((chat) => {
-      const next = make(chat);
-      return next === chat || isSameChat(next, chat) ? chat : next;
-    });
-    if (changed.some((chat, index) => chat !== chats[index])) this.state.setState({ chats: changed });
   }
 
   // What the user does
@@ -542,52 +520,52 @@ export class AccountChatList implements ChatList {
     }
   }
 
-  /** One after another for each chat. Shows the change at once, then what the service made of it; a failure takes back these fields alone. */
+  /** One after another for each chat. Shows the change at once, then what the service made of it. */
   private async act(
     chatId: string,
     fields: Partial<Chat>,
     call: (api: ChatListServices['chatsApi']) => Promise<Partial<Chat>>,
   ): Promise<void> {
-    const before = this.find(chatId);
-    if (!before) return;
-    const only = (source: Partial<Chat>) =>
-      Object.fromEntries(Object.keys(fields).map((name) => [name, source[name as keyof Chat]]));
-    const apply = (values: Partial<Chat>) =>
-      this.change((chat) => (chat.id === chatId ? { ...chat, ...values } : chat));
-
-    this.state.setState({ chatListMutationError: null });
-    this.runningActions.set(chatId, (this.runningActions.get(chatId) ?? 0) + 1);
-    const kind = `${chatId}:${Object.keys(fields)}`;
-    this.newestActions.set(kind, fields);
-    const isNewest = () => this.newestActions.get(kind) === fields;
-    apply(fields);
-    const run = (this.lastActions.get(chatId) ?? Promise.resolve()).then(() => call(this.services.chatsApi));
+    if (!this.find(chatId)) return;
+    const choice = { chatId, fields };
+    this.choices.add(choice);
+    this.show({ chatListMutationError: null });
+    const run = (this.lastActions.get(chatId) ?? Promise.resolve())
+      .then(() => call(this.services.chatsApi))
+      .finally(() => this.choices.delete(choice));
     this.lastActions.set(
       chatId,
       run.catch(() => {}),
     );
     try {
-      const made = await run;
-      if (isNewest()) apply(only({ ...fields, ...made }));
+      const made: Partial<Chat> = { ...fields, ...(await run) };
+      const names = Object.keys(fields) as (keyof Chat)[];
+      const changed = Object.fromEntries(names.map((name) => [name, made[name]]));
+      this.tell((listed) => changeOne(listed, chatId, () => changed));
     } catch (error) {
-      if (isNewest()) apply(only(before));
-      this.state.setState({ chatListMutationError: userErrorMessage(error) });
+      this.show({ chatListMutationError: userErrorMessage(error) });
       void this.refresh();
-    } finally {
-      this.changedWhileLoading.add(chatId);
-      const left = (this.runningActions.get(chatId) ?? 1) - 1;
-      if (left > 0) this.runningActions.set(chatId, left);
-      else this.runningActions.delete(chatId);
     }
   }
 }
 
+function changeOne(chats: readonly Chat[], chatId: string, change: (chat: Chat) => Partial<Chat>) {
+  return chats.map((chat) => (chat.id === chatId ? { ...chat, ...change(chat) } : chat));
+}
+
+function onTop(chats: readonly Chat[], chatId: string): readonly Chat[] {
+  return [...chats.filter(({ id }) => id === chatId), ...chats.filter(({ id }) => id !== chatId)];
+}
+
 /** Compares the fields, some of which are small records. */
 function isSameChat(first: Chat, second: Chat): boolean {
-  const names = new Set([...Object.keys(first), ...Object.keys(second)]) as Set<keyof Chat>;
-  return [...names].every(
-    (name) =>
-      first[name] === second[name] ||
-      (typeof first[name] === 'object' && JSON.stringify(first[name]) === JSON.stringify(second[name])),
+  const names = Object.keys(first) as (keyof Chat)[];
+  return (
+    names.length === Object.keys(second).length &&
+    names.every(
+      (name) =>
+        first[name] === second[name] ||
+        (typeof first[name] === 'object' && JSON.stringify(first[name]) === JSON.stringify(second[name])),
+    )
   );
 }
