@@ -1,5 +1,5 @@
 import type { WebPushClient } from '@nadri/api-client';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { listenDuringTest } from '../../../testing/listen-during-test';
 import { WebPushController } from './web-push-controller';
 
@@ -115,11 +115,63 @@ it.each<[string, () => Promise<unknown>]>([
       browser.canUnsubscribe = true;
     },
   ],
+  [
+    'because that is unknown, and the page is loaded again',
+    async () => {
+      service.losesAnswers = true;
+      browser.canUnsubscribe = false;
+      await expect(controller.unbind(client)).rejects.toThrow();
+      service.losesAnswers = false;
+      browser.canUnsubscribe = true;
+      openPage();
+      await controller.refreshRegistered(client);
+    },
+  ],
+  [
+    'after the service has ended them, and the page is loaded again',
+    async () => {
+      await controller.unbind(client);
+      service.isOnline = false;
+      await controller.rebind(client);
+      openPage();
+    },
+  ],
+  [
+    'twice, with the page loaded again in between',
+    async () => {
+      await controller.unbind(client);
+      service.isOnline = false;
+      await controller.rebind(client);
+      openPage();
+      service.isOnline = true;
+      await controller.refresh(client);
+      await controller.unbind(client);
+      service.isOnline = false;
+      await controller.rebind(client);
+    },
+  ],
+  [
+    'that was asked for twice',
+    async () => {
+      await controller.unbind(client);
+      await controller.unbind(client);
+      await controller.rebind(client);
+    },
+  ],
+  [
+    'and the preferences could not be saved at first',
+    async () => {
+      await controller.unbind(client);
+      vi.spyOn(client, 'updatePreferences').mockRejectedValueOnce(new Error('offline'));
+      await controller.rebind(client);
+    },
+  ],
 ])('notifies again after a sign-out has failed %s', async (_, failToSignOut) => {
   await failToSignOut();
   Object.assign(service, { isOnline: true, losesAnswers: false });
   await controller.retryRebind(client);
   expect(isNotified()).toBe(true);
+  expect(service.record).toMatchObject({ messagesEnabled: false });
 });
 
 it('keeps what the user wants to hear of', async () => {
@@ -175,4 +227,29 @@ it('keeps what the user wants to hear of when the answer to the new registration
   await controller.refresh(client);
   await controller.retryRebind(client);
   expect(service.record).toMatchObject({ messagesEnabled: false });
+});
+
+describe('since a sign-out has failed', () => {
+  beforeEach(async () => {
+    await controller.unbind(client);
+    service.isOnline = false;
+    await controller.rebind(client);
+    service.isOnline = true;
+  });
+
+  it('leaves notifications off that were turned off in another tab', async () => {
+    const firstTab = controller;
+    openPage();
+    await controller.disable(client);
+    await firstTab.retryRebind(client);
+    expect(isNotified()).toBe(false);
+  });
+
+  it('turns no notifications on for the next user', async () => {
+    openPage();
+    const entering = controller.enterAccount('next');
+    await controller.retryRebind(client);
+    await entering;
+    expect(isNotified()).toBe(false);
+  });
 });

@@ -1,3 +1,4 @@
+import type { WebPushPreferences } from '@nadri/api-client';
 import { sha } from '@nadri/shared/e2ee/encoding';
 import { readLocalText, writeLocalText } from '../local-text';
 
@@ -6,6 +7,12 @@ const KEY = 'nadri:web-push-vapid-public-key';
 const RECEIPT = 'nadri:web-push-registration-receipt';
 const ACCOUNT = 'nadri:web-push-account';
 const RETURNING = 'nadri:web-push-returning';
+const PREFERENCES: (keyof WebPushPreferences)[] = [
+  'messagesEnabled',
+  'callsEnabled',
+  'systemEventsEnabled',
+  'messagePreviewEnabled',
+];
 const INSTALLATION_ID = /^[A-Za-z0-9][A-Za-z0-9._:-]{7,127}$/;
 
 let ownId: string | undefined;
@@ -56,7 +63,12 @@ export const isLastAccount = (userId: string): boolean => readLocalText(ACCOUNT)
 
 export const rememberAccount = (userId: string): void => writeLocalText(ACCOUNT, userId);
 
-/** Whether a sign-out that has failed took the account's notifications away. */
-export const isReturning = (): boolean => readLocalText(RETURNING) !== null;
+/** What the account wants to hear of once its notifications return, which a failed sign-out took away. */
+export function returningPreferences(): Partial<WebPushPreferences> | null {
+  const text = readLocalText(RETURNING);
+  // Earlier versions kept only that they return.
+  return text === 'yes' ? {} : text && JSON.parse(text);
+}
 
-export const setReturning = (is: boolean): void => writeLocalText(RETURNING, is ? 'yes' : null);
+export const setReturning = (preferences: Partial<WebPushPreferences> | null): void =>
+  writeLocalText(RETURNING, preferences && JSON.stringify(preferences, PREFERENCES));

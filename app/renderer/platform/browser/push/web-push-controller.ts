@@ -11,10 +11,10 @@ import {
   installationId,
   isLastAccount,
   isRegistrationCurrent,
-  isReturning,
   registrationReceipt,
   rememberAccount,
   rememberRegistration,
+  returningPreferences,
   setReturning,
   wasRegistered,
   wasRegisteredWithKey,
@@ -69,12 +69,8 @@ export class WebPushController {
   /** Rises whenever a result that is still to come may be out of date. */
   private changes = 0;
   private signOuts = 0;
-  /** The account whose sign-out has ended its notifications, and whether that sign-out has failed since. */
-  private unbound: {
-    client: WebPushClient;
-    isStaying: boolean;
-    preferences: WebPushPreferences | null;
-  } | null = null;
+  /** What a sign-out has ended that may still fail. Once it has failed, the browser's storage says what returns. */
+  private unbound: { client: WebPushClient; preferences: Partial<WebPushPreferences> | null } | null = null;
 
   get installationId(): string {
     return installationId();
@@ -182,13 +178,18 @@ export class WebPushController {
       const { p256dh, auth } = keys;
       if (!endpoint || !p256dh || !auth)
         throw new UserError('Браузер не предоставил ключи Push subscription.');
-      const { subscription } = await client.register(this.installationId, {
+      let { subscription } = await client.register(this.installationId, {
         endpoint,
         keys: { p256dh, auth },
       });
       if (signOuts !== this.signOuts) return OFF;
       await rememberRegistration(publicKey, subscription.id, browserSubscription);
       await this.bind();
+      const wanted = returningPreferences() ?? {};
+      if (Object.keys(wanted).length > 0)
+        ({ subscription } = await client.updatePreferences(this.installationId, wanted));
+      if (signOuts !== this.signOuts) return OFF;
+      this.forgetUnbound();
       return { subscription, browserSubscribed: true, verification: 'active' };
     });
   }
@@ -219,8 +220,7 @@ export class WebPushController {
         .then((subscription) => subscription && unsubscribe(subscription))
         .catch(() => {});
       forgetRegistration();
-      this.unbound = null;
-      setReturning(false);
+      this.forgetUnbound();
       this.syncBadge(0);
       return OFF;
     });
@@ -234,15 +234,15 @@ export class WebPushController {
     if (!this.state.getState().supported) return;
     this.changes += 1;
     this.signOuts += 1;
-    const { subscription: record, verification } = this.state.getState();
+    const { verification } = this.state.getState();
     // A page that was opened offline knows only that it was registered.
     const isUnknown = verification === 'unchecked' || verification === 'unavailable';
-    const wasNotified =
-      isPushDeliverable(this.state.getState()) || (isUnknown && (wasRegistered() || isReturning()));
-    setReturning(false);
-    if (wasNotified) this.unbound = { client, isStaying: false, preferences: record };
-    else if (this.unbound?.client === client) this.unbound.isStaying = false;
-    else this.unbound = null;
+    const wasNotified = isPushDeliverable(this.state.getState()) || (isUnknown && wasRegistered());
+    const returning =
+      returningPreferences() ?? (this.unbound?.client === client ? this.unbound.preferences : null);
+    // The answer to a change of preferences may still come.
+    const ended = () => returning ?? (wasNotified ? (this.state.getState().subscription ?? {}) : null);
+    this.forgetUnbound();
     const subscription = await findSubscription().catch(() => undefined);
     const isRemovedHere =
       subscription === null || (!!subscription && (await unsubscribe(subscription).catch(() => false)));
@@ -250,7 +250,7 @@ export class WebPushController {
       await client.remove(this.installationId).catch((error) => {
         if (isRemovedHere) return;
         // The sign-out stops here, and the service may have removed its record all the same.
-        if (this.unbound) this.unbound.isStaying = true;
+        setReturning(ended());
         console.warn('[push] the registration remains', error);
         throw new UserError(
           'Не удалось безопасно отключить уведомления этой установки. Проверьте соединение и повторите выход.',
@@ -261,43 +261,32 @@ export class WebPushController {
     forgetRegistration();
     this.syncBadge(0);
     this.changes += 1;
+    this.unbound = { client, preferences: ended() };
     this.state.setState({ ...OFF, permission: Notification.permission });
   }
 
   /** For an account whose sign-out has failed: it wants to be notified again. */
   async rebind(client: WebPushClient): Promise<void> {
-    if (this.unbound?.client === client) {
-      this.unbound.isStaying = true;
-      // The page may be closed before the connection is back.
-      setReturning(true);
-    }
+    if (this.unbound?.client === client) setReturning(this.unbound.preferences);
     await this.retryRebind(client);
   }
 
   /** Once the connection is back. A sign-out may still be under way. */
   async retryRebind(client: WebPushClient): Promise<void> {
-    const { unbound } = this;
-    if (unbound ? unbound.client !== client || !unbound.isStaying : !isReturning()) return;
-    await this.enable(client);
-    if (!isPushDeliverable(this.state.getState())) return;
+    const isOther = !!this.unbound && this.unbound.client !== client;
+    if (returningPreferences() && !isOther) await this.enable(client);
+  }
+
+  private forgetUnbound(): void {
     this.unbound = null;
-    setReturning(false);
-    const preferences = unbound?.preferences;
-    if (!preferences) return;
-    const { messagesEnabled, callsEnabled, systemEventsEnabled, messagePreviewEnabled } = preferences;
-    await this.updatePreferences(client, {
-      messagesEnabled,
-      callsEnabled,
-      systemEventsEnabled,
-      messagePreviewEnabled,
-    });
+    setReturning(null);
   }
 
   /** Drops what another account has left, when its session ended without a sign-out. */
   async enterAccount(userId: string): Promise<void> {
     if (!this.state.getState().supported || isLastAccount(userId)) return;
+    this.forgetUnbound();
     await this.forgetNotifications();
-    setReturning(false);
     rememberAccount(userId);
   }
 
@@ -311,7 +300,7 @@ export class WebPushController {
     if (!this.state.getState().subscription || this.isChanging) return;
     await this.perform('Не удалось сохранить настройки уведомлений.', async () => {
       const changed = await client.updatePreferences(this.installationId, preferences);
-      if (this.unbound?.client === client) this.unbound.preferences = changed.subscription;
+      if (returningPreferences()) setReturning(changed.subscription);
       await this.bind();
       return changed;
     });
