@@ -312,6 +312,18 @@ it('renames a community without taking back the description that another admin h
   expect(sent).toHaveBeenCalledWith('updateCommunity', { name: 'Кружок' });
 });
 
+it('shows the new name of a community although it could not be read again', async () => {
+  Element.prototype.scrollIntoView = () => {};
+  const community = { ...club, currentMember: { effectivePermissions: [] } } as never;
+  communities.state.setState({ records: { club: community } });
+  vi.spyOn(communities, 'refresh').mockResolvedValue();
+  render(inPage(<SettingsDialog community={community} dialog={{ kind: 'settings' }} onClose={() => {}} />));
+  const name = await screen.findByLabelText('Название');
+  fireEvent.change(name, { target: { value: 'Кружок' } });
+  await act(async () => fireEvent.click(screen.getByText('Сохранить')));
+  expect(name).toHaveProperty('value', 'Кружок');
+});
+
 it('renames a channel without moving it out of the closed category that it has come to', async () => {
   render(
     inPage(

@@ -96,7 +96,9 @@ function Overview({ community, onClose }: { community: Community; onClose: () =>
       ...(name !== community.name && { name }),
       ...(description !== (community.description ?? null) && { description }),
     };
-    if (await saving.run(change(() => api.updateCommunity(communityId, changes)))) saved(fields);
+    const isSaved = await saving.run(change(() => api.updateCommunity(communityId, changes)));
+    // Until they have been read again, the old values would return.
+    if (isSaved && communities.state.getState().records[communityId] !== community) saved(fields);
   };
   return (
     <>
