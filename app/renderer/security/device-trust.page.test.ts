@@ -210,6 +210,27 @@ it.each([
   expect(services.store.transfer_discard).toHaveBeenCalledWith({ id: 'request' });
   expect(services.transport.flush).toHaveBeenCalled();
   expect(state()).toMatchObject({ needsTrust: false, outgoingRequest: null });
+  // Its chats were shut until then.
+  expect(historyChanged).toHaveBeenCalled();
+});
+
+it.each([
+  ['scanned on this screen', () => trust.historyReceived()],
+  ['scanned elsewhere', () => askFor(request({ status: 'accepted' }), true)],
+])('history that comes by a code %s leaves no question open that would give it up', async (_, arrive) => {
+  services.transport.initialize.mockRejectedValue(new Error('Trusted device approval required'));
+  services.transport.ownPlace.mockResolvedValue({ id: 'own', isActive: false });
+  await start();
+  trust.typeRecovery('NADRI1-…');
+  trust.askToRestore(true);
+  trust.askToReset(true);
+  services.transport.initialize.mockResolvedValue({ created: false });
+  await arrive();
+  services.transport.consumeTransfer.mockResolvedValue({ completed: true });
+  services.transport.ownPlace.mockResolvedValue({ id: 'own', isActive: true });
+  await nextPass();
+  const over = { connectOpen: false, restoreConfirmOpen: false, accountResetOpen: false };
+  expect(state()).toMatchObject({ ...over, recoveryInput: '' });
 });
 
 it('a declined request stays away once the user has chosen another method', async () => {

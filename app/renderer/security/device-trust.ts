@@ -8,15 +8,15 @@ import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
 import type { PlatformAdapter } from '../platform/platform';
 import { formatTransferCode } from './transfer-code';
-import { type PassServices, type PassTransport, RESTORE_GOES_ON, TrustPass, TrustRun } from './trust-pass';
 import {
-  connected,
-  type DeviceTrustState,
-  initialState,
-  isRequestActive,
-  resetOver,
-  restoreOver,
-} from './trust-state';
+  type PassServices,
+  type PassTransport,
+  RESET_DONE,
+  RESTORE_GOES_ON,
+  TrustPass,
+  TrustRun,
+} from './trust-pass';
+import { connected, type DeviceTrustState, initialState, isRequestActive, letIn } from './trust-state';
 
 const PASS_MS = 15_000;
 /** While somebody sits before two computers and waits for them to agree. */
@@ -59,6 +59,8 @@ export interface DeviceTrustServices extends PassServices {
   readonly signals: Pick<PageSignals, 'isOnline' | 'isHidden'>;
   reloadPage(): void;
 }
+
+type Succeed = (change: Partial<DeviceTrustState>) => boolean;
 
 /**
  * This installation's place among the account's trusted devices: brings it in, lets others in, and looks after keys,
@@ -197,16 +199,12 @@ export class DeviceTrust implements AccountPart {
   // What the dialogs do
 
   /** Runs what a button is for; the dialogs show that it runs, and its failure. */
-  private async act(work: (succeed: (change: Partial<DeviceTrustState>) => boolean) => Promise<void>) {
+  private async act(work: (succeed: Succeed) => Promise<void>) {
     const { run } = this;
     if (run.isOver || this.state.getState().busy) return;
     this.change({ busy: true, actionError: '' });
     try {
-      await work((change) => {
-        if (run.isOver) return false;
-        this.succeed(change);
-        return true;
-      });
+      await work((change) => this.succeed(change, run));
     } catch (error) {
       console.error('[recovery-action]', this.codeOf(error));
       if (run.isOver) return;
@@ -231,10 +229,19 @@ export class DeviceTrust implements AccountPart {
     return /SECURITY_[A-Z_]+/.exec(errorText(error))?.[0] ?? 'operation_failed';
   }
 
-  private succeed(change: Partial<DeviceTrustState>): void {
+  /** False when the user has gone. */
+  private succeed(change: Partial<DeviceTrustState>, run = this.run): boolean {
+    if (run.isOver) return false;
     this.actions += 1;
     this.change(change);
     this.lookNow();
+    return true;
+  }
+
+  /** This device has its history, in whichever way. */
+  private connect(succeed: Succeed, statusNote = ''): void {
+    this.run.isInitialized = false;
+    if (succeed({ ...connected, statusNote })) this.services.historyChanged();
   }
 
   readonly open = (): void => this.change({ connectOpen: true, actionError: '' });
@@ -316,10 +323,7 @@ export class DeviceTrust implements AccountPart {
         succeed({ restoreConfirmOpen: false, connectOpen: false, statusNote: RESTORE_GOES_ON });
         return;
       }
-      this.run.isInitialized = false;
-      if (succeed({ ...connected, ...restoreOver })) {
-        this.services.historyChanged();
-      }
+      this.connect(succeed);
     });
   }
 
@@ -340,12 +344,7 @@ export class DeviceTrust implements AccountPart {
   completeAccountReset(): Promise<void> {
     return this.act(async (succeed) => {
       await this.actionTransport.completeAccountReset();
-      this.run.isInitialized = false;
-      const statusNote =
-        'Доступ подтверждён. Прежняя история не восстановлена. Подключаем новые ключи для общения.';
-      if (succeed({ ...connected, ...resetOver, statusNote })) {
-        this.services.historyChanged();
-      }
+      this.connect(succeed, RESET_DONE);
     });
   }
 
@@ -372,7 +371,7 @@ export class DeviceTrust implements AccountPart {
       const transport = this.actionTransport;
       // On a device that has its history a request would close its own chats until somebody decides on it.
       if (await transport.hasTrustedLocalHistory()) {
-        succeed(connected);
+        this.connect(succeed);
         return;
       }
       const outgoingRequest = await transport.createTransfer();
@@ -396,20 +395,14 @@ export class DeviceTrust implements AccountPart {
   receiveHistory(enteredTransferCode: string): Promise<void> {
     return this.act(async (succeed) => {
       const answer = await this.actionTransport.consumeTransfer(formatTransferCode(enteredTransferCode));
-      if (!('completed' in answer)) {
-        succeed({ outgoingRequest: answer });
-        return;
-      }
-      this.run.isInitialized = false;
-      if (succeed(connected)) this.services.historyChanged();
+      if ('completed' in answer) this.connect(succeed);
+      else succeed({ outgoingRequest: answer });
     });
   }
 
   /** The QR panel has brought the history. */
   readonly historyReceived = async (): Promise<void> => {
-    this.run.isInitialized = false;
-    this.succeed(connected);
-    this.services.historyChanged();
+    this.connect((change) => this.succeed(change));
   };
 
   // Another device asks
@@ -433,7 +426,7 @@ export class DeviceTrust implements AccountPart {
       }
       await this.actionTransport.decide(request, true, code, incomingViaQr);
       this.run.acceptedId = request.id;
-      succeed({ incomingRequest: null, enteredRequestCode: '', transferPreparing: !incomingViaQr });
+      succeed(letIn(incomingViaQr));
     });
   }
 

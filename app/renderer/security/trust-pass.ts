@@ -3,7 +3,7 @@ import type { StoreApi } from 'zustand/vanilla';
 import type { TransferRequest } from '../e2ee/devices/transfer-request';
 import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
-import { connected, type DeviceTrustState, resetOver, restoreOver } from './trust-state';
+import { connected, type DeviceTrustState, letIn } from './trust-state';
 
 /** The signs stand for all that the service knows. What changes here, or by the clock alone, is found within this time. */
 const LONGEST_REST_MS = 5 * 60_000;
@@ -22,6 +22,8 @@ const HANDOVER_LATER =
 export const RESTORE_GOES_ON =
   'Связь прервалась. Восстановление по набору продолжится само, как только она появится.';
 const RESTORE_ENDED = 'Восстановление по набору не завершено. Введите набор ещё раз.';
+export const RESET_DONE =
+  'Доступ подтверждён. Прежняя история не восстановлена. Подключаем новые ключи для общения.';
 
 export type PassTransport = Pick<
   QrLoginTransport,
@@ -119,6 +121,14 @@ export class TrustPass {
     if (names.some((name) => state[name] !== change[name])) this.state.setState(change);
   }
 
+  /** This device has its history, in whichever way. */
+  private connect(statusNote = ''): void {
+    // The account's recovery keys may still have to be taken over.
+    this.run.isInitialized = false;
+    this.change({ ...connected, statusNote });
+    this.services.historyChanged();
+  }
+
   private quiet = () => this.services.quiet(() => this.isOver);
 
   async perform(): Promise<void> {
@@ -151,8 +161,7 @@ export class TrustPass {
       const place = await this.initialize();
       if (!place || this.isOver) return;
       if (place === 'trusted') {
-        this.change({ connectOpen: false, needsTrust: false, ...resetOver });
-        this.services.historyChanged();
+        this.connect(RESET_DONE);
       } else {
         // It was confirmed too late: the password is asked for again.
         this.change({ resetChallengeReady: false, resetProofExpired: false });
@@ -214,9 +223,7 @@ export class TrustPass {
       if (statusNote === RESTORE_GOES_ON) this.change({ statusNote: RESTORE_ENDED });
       return;
     }
-    if (this.isOver) return;
-    this.change({ ...connected, ...restoreOver });
-    this.services.historyChanged();
+    if (!this.isOver) this.connect();
   }
 
   /** Returns this device's id when it may go on with what only trusted ones do. */
@@ -232,9 +239,7 @@ export class TrustPass {
     this.change({ deviceTrusted, needsTrust, resetElsewhere });
     if (before.needsTrust && !needsTrust && !before.busy) {
       // Another tab has brought it in, or what was reported as failed has gone through.
-      this.run.isInitialized = false;
-      this.change({ ...connected, ...restoreOver, ...resetOver });
-      this.services.historyChanged();
+      this.connect();
     }
     // The response to the revocation was lost.
     if (!deviceTrusted && this.state.getState().revokeOpen)
@@ -266,11 +271,8 @@ export class TrustPass {
     const request = await this.readOwnRequest(id);
     if (request === 'completed') {
       if (this.isOver) return false;
-      // The account's recovery keys are still to be taken over.
-      run.isInitialized = false;
-      this.change(connected);
+      this.connect();
       this.isSuperseded = true;
-      services.historyChanged();
       return false;
     }
     if (!request || isRequestOver(request)) {
@@ -280,8 +282,7 @@ export class TrustPass {
         // This device has its history: the request would only keep it from its own chats.
         await services.store.transfer_discard({ id });
         if (this.isOver) return false;
-        run.isInitialized = false;
-        this.change({ outgoingRequest: null, needsTrust: false });
+        this.connect();
         return true;
       }
     }
@@ -322,9 +323,10 @@ export class TrustPass {
       ({ status, authorizerDeviceId }) => status === 'accepted' && authorizerDeviceId === deviceId,
     );
     const { incomingRequest, incomingViaQr } = this.state.getState();
-    if (accepted.some(({ id }) => id === incomingRequest?.id)) {
-      // The user has let it in, and only the response was lost.
-      this.change({ enteredRequestCode: '', transferPreparing: !incomingViaQr, actionError: '' });
+    if (incomingRequest && accepted.some(({ id }) => id === incomingRequest.id)) {
+      // Only the response was lost.
+      this.run.acceptedId = incomingRequest.id;
+      this.change(letIn(incomingViaQr));
     }
     await this.showIncoming(requests.find(({ status }) => status === 'pending'));
 
@@ -393,10 +395,13 @@ export class TrustPass {
         transferNote: waiting.length ? HANDOVER_PARTIAL : '',
       });
     } catch (error) {
-      if (others.length > 0) return this.handOver(others);
+      const { transferPreparing, transferCode } = this.state.getState();
+      // While the dialog waits for this device's code, that of another one would be typed in.
+      const isAwaited = transferPreparing && request.id === this.run.acceptedId;
+      if (others.length > 0 && !isAwaited) return this.handOver(others);
       if (errorText(error).includes('SECURITY_')) this.change({ transferNote: HANDOVER_STOPPED });
       // What is laid ready stays so.
-      else if (!this.state.getState().transferCode) this.change({ transferNote: HANDOVER_LATER });
+      else if (!transferCode) this.change({ transferNote: HANDOVER_LATER });
     }
   }
 

@@ -83,25 +83,27 @@ export const initialState: DeviceTrustState = {
   backupRefused: false,
 };
 
-/** What closes once this device can read the account's history. */
+/** Once this device can read the account's history: no way to it stays open, least of all one that would give it up. */
 export const connected: Partial<DeviceTrustState> = {
-  connectOpen: false,
   needsTrust: false,
+  connectOpen: false,
   outgoingRequest: null,
-  statusNote: '',
-};
-
-export const restoreOver: Partial<DeviceTrustState> = {
   recoveryInput: '',
   restoreConfirmOpen: false,
-  actionError: '',
-};
-
-export const resetOver: Partial<DeviceTrustState> = {
   accountResetOpen: false,
   resetChallengeReady: false,
   actionError: '',
+  statusNote: '',
 };
+
+/** Once the user has let another device in. */
+export const letIn = (isViaQr: boolean): Partial<DeviceTrustState> => ({
+  incomingRequest: null,
+  enteredRequestCode: '',
+  transferPreparing: !isViaQr,
+  transferCode: '',
+  actionError: '',
+});
 
 export const isRequestActive = (request: TransferRequest | null): boolean =>
   request?.status === 'pending' || request?.status === 'accepted';

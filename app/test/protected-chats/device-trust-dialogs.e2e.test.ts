@@ -122,10 +122,17 @@ test('a new computer that never takes its history does not hold up the next one'
   await accept(home, lost.state.outgoingCode);
   await lost.pass();
   await home.pass();
-  expect(home.state.transferCode).not.toBe('');
+  const { transferCode } = home.state;
+  expect(transferCode).not.toBe('');
   lost.stop();
   // It had asked before the lost one.
   await accept(home, early.state.outgoingCode);
+  await home.pass();
+  expect(home.state).toMatchObject({ transferPreparing: true, transferCode: '' });
+  // Nobody waits for it any more.
+  home.trust.closeTransferCode();
+  await home.pass();
+  expect(home.state.transferCode).toBe(transferCode);
   await receive(home, early);
   expect(early.state).toMatchObject(isConnected);
 });
