@@ -20,7 +20,7 @@ export interface ChatsToSetUp {
 }
 
 /** A little less than the time between two looks of an application. */
-const TURN_MS = 14_000;
+export const TURN_MS = 14_000;
 const FIRST_REST_MS = 60_000;
 const LONGEST_REST_MS = 60 * 60_000;
 /** A bad line says nothing of the chat, and whoever it waits for may come at any time. */

@@ -2,7 +2,7 @@ import { sha } from '@nadri/shared/e2ee/encoding';
 import { isPlainRecord, ownEntry } from '@nadri/shared/values';
 import { readStoredJson } from '../core/stored-json';
 import type { RecoveryChat } from './chat-records';
-import { NewChats } from './new-chats';
+import { NewChats, TURN_MS } from './new-chats';
 
 interface OrderlyGroup {
   /** What the list of chats said of the group then. */
@@ -23,8 +23,6 @@ const TRUST_MS = 60 * 60_000;
 const SHORT_TRUST_MS = 50_000;
 /** The service has not taken this device's word for somebody's new keys. */
 const WORD_TRUST_MS = 10 * 60_000;
-/** A little less than the time between two looks of an application. */
-const TURN_MS = 14_000;
 /** Most members of a large group are away: one in so many goes first. */
 const MEMBERS_FOR_EACH_FIRST = 32;
 /** In place of the mark of a group that this device has just come into. */

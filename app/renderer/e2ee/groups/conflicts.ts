@@ -4,7 +4,6 @@ import {
   isGroupChangeRefused,
   isGroupMaterialPending,
 } from '@nadri/shared/e2ee/enrollment-error';
-import { pause } from '../device-link';
 import { apiFailureStatus, errorText } from '../transport-errors';
 
 /** In a busy chat somebody else is often first. */
@@ -24,7 +23,7 @@ const LONGEST_CONFLICT_PAUSE_MS = 100;
 
 /** Members who try again at the same moment would only meet again. */
 export const pauseAfterConflict = (conflicts: number): Promise<void> =>
-  pause(Math.random() * LONGEST_CONFLICT_PAUSE_MS * conflicts);
+  new Promise((resolve) => setTimeout(resolve, Math.random() * LONGEST_CONFLICT_PAUSE_MS * conflicts));
 
 export const cancelledText = 'Отправка отменена.';
 

@@ -6,13 +6,14 @@ import {
   thisDeviceWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import type { StoreResult } from '@nadri/shared/e2ee/store/store-operations';
-import { chatPath, memberDevices, otherReaders } from '../chat-records';
+import { chatPath, memberDevices, otherReaders, readingDevices } from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import { runInOrder } from '../queues';
 import { errorText } from '../transport-errors';
 import { cancelledText } from './conflicts';
 import type { GroupLog } from './group-log';
 import { hasMembershipPolicy } from './group-policy';
+import { insideDevices } from './groups';
 import type { MessageData, MessageDetails } from './sending';
 
 interface EnrollingChat {
@@ -137,11 +138,13 @@ export class Enrollment {
    */
   async admitBeforeLeaving(chatId: string, heirId?: string): Promise<boolean> {
     await this.log.commits.deliverPendingCommit(chatId);
-    if (await this.goesOnWithoutUser(chatId, heirId)) return true;
+    if (await this.goesOnWithoutUser(chatId, insideDevices, heirId)) return true;
+    await this.log.membership.letBackIn(chatId);
     await this.resumeEnrollment(chatId).catch((error) => {
       console.warn('[crypto] nobody could be let into a group before its last member leaves', chatId, error);
     });
-    return this.goesOnWithoutUser(chatId, heirId);
+    // Whoever still waits to be let in again can found the group anew.
+    return this.goesOnWithoutUser(chatId, memberDevices, heirId);
   }
 
   /** The user has left these chats, and may come back. */
@@ -152,14 +155,20 @@ export class Enrollment {
     await this.link.store.chats_left({ chatIds: left, now: this.link.now() });
   }
 
-  private async goesOnWithoutUser(chatId: string, heirId?: string): Promise<boolean> {
+  private async goesOnWithoutUser(
+    chatId: string,
+    devicesIn: typeof insideDevices,
+    heirId?: string,
+  ): Promise<boolean> {
     const rosters = await this.log.rosters.chatRosters(chatId);
     const state = await this.log.groups.groupState(chatId);
     if (!state) return true;
-    const others = otherReaders(rosters, this.link.userId);
-    if (!heirId && others.length === 0) return !(await this.log.rosters.hasOtherParticipants(chatId));
-    const concerned = heirId ? others.filter(({ userId }) => userId === heirId) : others;
-    return this.log.membership.isSomebodyInside({ state, rosters: concerned });
+    const concerned = otherReaders(rosters, this.link.userId).filter(
+      ({ userId }) => !heirId || userId === heirId,
+    );
+    const members = devicesIn(state);
+    if (readingDevices(concerned).some(({ id }) => members.has(id))) return true;
+    return !heirId && !(await this.log.rosters.hasOtherParticipants(chatId, concerned));
   }
 
   private inOrder<T>(chatId: string, step: () => Promise<T>): Promise<T> {

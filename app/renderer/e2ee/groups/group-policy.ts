@@ -26,7 +26,7 @@ import {
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus } from '../transport-errors';
 import { GroupMovedError, resetAdmissionRequired } from './conflicts';
-import type { Groups } from './groups';
+import { type Groups, insideDevices } from './groups';
 import type { Rosters } from './rosters';
 
 export const hasMembershipPolicy = (state: Pick<ChatCryptoState, 'membershipPolicy'> | null | undefined) =>
@@ -147,13 +147,12 @@ export class GroupPolicy {
       this.rosters.groupDevices(chatId),
       this.groups.groupState(chatId),
     ]);
-    const reached = new Set([...memberDevices(state), ...(state?.deferredHistoryDeviceIds ?? [])]);
-    for (const id of state?.waitingDeviceIds ?? []) reached.delete(id);
+    const reached = new Set([...insideDevices(state), ...(state?.deferredHistoryDeviceIds ?? [])]);
     const others = otherReaders(rosters, this.link.userId);
     const admitted = others.filter(({ userId }) => !outside.has(userId));
     if (readingDevices(admitted).some(({ id }) => reached.has(id))) return null;
     if (admitted.length < others.length) return newCodeWaiting;
-    return (await this.rosters.hasOtherParticipants(chatId)) ? enrollmentParticipantWaiting : null;
+    return (await this.rosters.hasOtherParticipants(chatId, others)) ? enrollmentParticipantWaiting : null;
   }
 
   /** Who may read the chat, without the devices that can't be let in, unless nobody else would be left to write to. */
@@ -181,9 +180,7 @@ export class GroupPolicy {
   async completeRosters(chatId: string): Promise<ChatRoster[]> {
     const rosters = await this.rosters.checkedRosters(chatId);
     const others = otherReaders(rosters, this.link.userId);
-    // Whoever has never had a device is in no roster.
-    const isAlone = !others.length && !(await this.rosters.hasOtherParticipants(chatId));
-    if (!isAlone && !readingDevices(others).length) {
+    if (!readingDevices(others).length && (await this.rosters.hasOtherParticipants(chatId, others))) {
       throw new ChatWaitingError(enrollmentParticipantWaiting);
     }
     return rosters;

@@ -12,6 +12,7 @@ import {
   type ChatCryptoState,
   type ChatRoster,
   memberDevices,
+  otherReaders,
   readableVersions,
   readingDevices,
 } from '../chat-records';
@@ -188,17 +189,11 @@ export class Membership {
     return this.policy.isLeftOut(chatId, deviceId, state) && this.isDispensable(guest);
   }
 
-  /** Whether another participant has a device in the group. */
-  isSomebodyInside({ state, rosters }: Pick<Guest, 'state' | 'rosters'>): boolean {
-    const members = memberDevices(state);
-    const others = rosters.filter(({ userId }) => userId !== this.link.userId);
-    return readingDevices(others).some(({ id }) => members.has(id));
-  }
-
   /** Whether there is somebody else to write to, or its user can come in with another device. */
-  private isDispensable(guest: Guest): boolean {
-    if (this.isSomebodyInside(guest)) return true;
-    const { chatId, deviceId, state, rosters } = guest;
+  private isDispensable({ chatId, deviceId, state, rosters }: Guest): boolean {
+    const members = memberDevices(state);
+    const others = otherReaders(rosters, this.link.userId);
+    if (readingDevices(others).some(({ id }) => members.has(id))) return true;
     const canCome = ({ id }: { id: string }) =>
       id !== deviceId && state.joinableDeviceIds?.includes(id) && !this.policy.isLeftOut(chatId, id, state);
     const guests = rosters.find(({ devices }) => devices.some(({ id }) => id === deviceId));

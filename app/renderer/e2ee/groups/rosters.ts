@@ -250,8 +250,9 @@ export class Rosters {
     if (members.some(({ deviceId }) => !devices.has(deviceId))) throw new Error('SECURITY_CHAT_ROSTER');
   }
 
-  /** Also those who have never had a device, and so are in no roster. */
-  async hasOtherParticipants(chatId: string): Promise<boolean> {
+  /** Besides the other readers with rosters, there may be some who have never had a device. */
+  async hasOtherParticipants(chatId: string, others: readonly ChatRoster[]): Promise<boolean> {
+    if (others.length) return true;
     const { participants = [] } = await this.chat(chatId);
     return participants.some(({ userId }) => userId !== this.link.userId);
   }
