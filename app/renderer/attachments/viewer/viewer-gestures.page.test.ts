@@ -74,6 +74,39 @@ test('a swipe down closes, one up or on a zoomed picture does not', () => {
   expect([gestures.suppressTap(4700), gestures.suppressTap(4900)]).toEqual([true, false]);
 });
 
+test.each([
+  ['a swipe', () => drag(-300, 0)],
+  [
+    'a swipe on a video',
+    () => {
+      gestures.stage = null;
+      drag(-300, 0);
+    },
+  ],
+  [
+    'moving a zoomed picture',
+    () => {
+      stage.showActualSize();
+      drag(-300, 0);
+    },
+  ],
+  [
+    'a pinch',
+    () => {
+      gestures.press(touch(400, 300, 3980));
+      gestures.press(touch(500, 300, 3990, 2));
+      gestures.release(touch(500, 300, 4000, 2));
+      gestures.release(touch(400, 300, 4001));
+    },
+  ],
+])('after %s its own click does nothing, but the next tap counts', (_name, gesture) => {
+  gesture();
+  expect(gestures.suppressTap(4010)).toBe(true);
+  // The browser sends none for most gestures.
+  gesture();
+  expect(gestures.suppressTap(6000)).toBe(false);
+});
+
 test('a new touch during the movement to the next picture does not lose the step', () => {
   gestures.press(touch(500, 300, 0));
   gestures.move(touch(300, 300, 100));

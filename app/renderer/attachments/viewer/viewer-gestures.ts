@@ -6,7 +6,7 @@ const LONG_PRESS_MS = 550;
 const TAP_MOVEMENT_PX = 8;
 const START_MOVEMENT_PX = 10;
 const SETTLE_MS = 180;
-/** A click this soon after a swipe belongs to the swipe. */
+/** A click this soon after a gesture belongs to it. */
 const CLICK_GRACE_MS = 800;
 const FLICK_DISTANCE_PX = 32;
 
@@ -37,6 +37,7 @@ export interface GestureElements {
   readonly backdrop: HTMLElement;
 }
 
+/** One finger, or the mouse. */
 interface Track {
   readonly pointerId: number;
   readonly start: Point;
@@ -44,13 +45,8 @@ interface Track {
   lastAt: number;
   /** Pixels a millisecond, of the last movement. */
   velocity: Point;
+  /** "pending": a tap so far, or it moves a zoomed picture. */
   mode: 'pending' | 'gallery' | 'close';
-}
-
-interface Pan {
-  readonly pointerId: number;
-  last: Point;
-  moved: boolean;
 }
 
 const pointOf = ({ clientX, clientY }: Touch): Point => ({ x: clientX, y: clientY });
@@ -68,11 +64,9 @@ export class ViewerGestures {
   private readonly touches = new Map<number, Point>();
   private pinch: { readonly distance: number; readonly scale: number } | null = null;
   private track: Track | null = null;
-  private panning: Pan | null = null;
-  private suppressClick = false;
-  private swipedAt = Number.NEGATIVE_INFINITY;
+  /** When the last one ended that was more than a tap. */
+  private gestureAt = Number.NEGATIVE_INFINITY;
   private lastTap: { readonly at: number; readonly point: Point } | null = null;
-  private doubleTapAt = Number.NEGATIVE_INFINITY;
   private longPress: ReturnType<typeof setTimeout> | undefined;
   private settling: { readonly timer: ReturnType<typeof setTimeout>; finish(): void } | null = null;
 
@@ -83,7 +77,7 @@ export class ViewerGestures {
     return () => {
       clearTimeout(this.settling?.timer);
       this.settling = null;
-      this.reset();
+      this.forgetTouches();
       this.elements = null;
     };
   }
@@ -99,20 +93,18 @@ export class ViewerGestures {
         event.preventDefault();
         return;
       }
-      this.track = {
-        pointerId: event.pointerId,
-        start: point,
-        last: point,
-        lastAt: event.timeStamp,
-        velocity: { x: 0, y: 0 },
-        mode: 'pending',
-      };
       if (this.stage) this.awaitLongPress(point);
     }
-    if (event.button === 0 && this.stage?.canPan) {
-      event.preventDefault();
-      this.panning = { pointerId: event.pointerId, last: point, moved: false };
-    }
+    if (event.button === 0 && this.stage?.canPan) event.preventDefault();
+    else if (event.pointerType !== 'touch') return;
+    this.track = {
+      pointerId: event.pointerId,
+      start: point,
+      last: point,
+      lastAt: event.timeStamp,
+      velocity: { x: 0, y: 0 },
+      mode: 'pending',
+    };
   }
 
   move(event: Touch): void {
@@ -122,70 +114,50 @@ export class ViewerGestures {
       const [first, second] = [...this.touches.values()];
       if (this.pinch && first && second) {
         this.stage?.scaleTo((this.pinch.scale * distance(first, second)) / Math.max(1, this.pinch.distance));
-        this.suppressClick = true;
         event.preventDefault();
         return;
       }
     }
-    const { track, panning } = this;
-    if (track?.pointerId === event.pointerId) {
-      if (distance(point, track.start) > TAP_MOVEMENT_PX) clearTimeout(this.longPress);
-      if (!this.stage || this.stage.isAtFit) {
-        this.follow(track, event);
-        return;
-      }
+    const { track, stage } = this;
+    if (track?.pointerId !== event.pointerId) return;
+    if (distance(point, track.start) > TAP_MOVEMENT_PX) clearTimeout(this.longPress);
+    if (event.pointerType === 'touch' && (!stage || stage.isAtFit)) {
+      this.follow(track, event);
+      return;
     }
-    if (panning?.pointerId !== event.pointerId) return;
-    const [dx, dy] = [point.x - panning.last.x, point.y - panning.last.y];
-    panning.last = point;
-    if (Math.abs(dx) + Math.abs(dy) > 2) panning.moved = true;
-    this.stage?.pan(dx, dy);
+    if (stage?.canPan) stage.pan(point.x - track.last.x, point.y - track.last.y);
+    track.last = point;
   }
 
   release(event: Touch): void {
-    clearTimeout(this.longPress);
-    if (this.pinch) {
-      this.forgetTouches();
-      this.suppressClick = true;
-      this.stage?.settle();
+    const { track, pinch } = this;
+    this.touches.delete(event.pointerId);
+    // A finger without a track ends a pinch, or has opened the menu.
+    if (track ? track.pointerId !== event.pointerId : event.pointerType !== 'touch') return;
+    this.forgetTouches();
+    if (track?.mode === 'pending' && distance(pointOf(event), track.start) <= TAP_MOVEMENT_PX) {
+      if (event.pointerType === 'touch' && this.stage) this.tap(event);
       return;
     }
-    const { track, panning } = this;
-    this.touches.delete(event.pointerId);
-    if (panning?.pointerId === event.pointerId) {
-      this.suppressClick = panning.moved;
-      this.panning = null;
-    }
-    if (track?.pointerId !== event.pointerId) return;
-    this.track = null;
-    if (track.mode === 'gallery') this.endSwipe(track, event);
-    else if (track.mode === 'close') this.endClosing(track, event);
-    else if (this.stage && distance(pointOf(event), track.start) <= TAP_MOVEMENT_PX) this.tap(event);
+    this.gestureAt = event.timeStamp;
+    if (pinch) this.stage?.settle();
+    else if (track?.mode === 'gallery') this.endSwipe(track, event);
+    else if (track?.mode === 'close') this.endClosing(track, event);
   }
 
   cancel(): void {
-    this.suppressClick = true;
     this.forgetTouches();
     this.shift(0, false);
     this.lower(0, true);
   }
 
-  /** Whether a click is only the end of a gesture; asked once for each click. */
+  /** Whether a click is only the end of a gesture. */
   suppressTap(now: number): boolean {
-    const isSuppressed = this.suppressClick || now - this.swipedAt < CLICK_GRACE_MS;
-    this.suppressClick = false;
-    return isSuppressed;
+    return now - this.gestureAt < CLICK_GRACE_MS;
   }
 
   doubleClick(event: Pick<Touch, 'clientX' | 'clientY' | 'timeStamp'>): void {
-    if (event.timeStamp - this.doubleTapAt >= DOUBLE_TAP_MS) this.toggleZoom(event);
-  }
-
-  /** Resets everything for another picture. */
-  reset(): void {
-    this.forgetTouches();
-    this.shift(0, false);
-    this.lower(0, false);
+    if (event.timeStamp - this.gestureAt >= DOUBLE_TAP_MS) this.toggleZoom(event);
   }
 
   private forgetTouches(): void {
@@ -193,13 +165,11 @@ export class ViewerGestures {
     this.touches.clear();
     this.pinch = null;
     this.track = null;
-    this.panning = null;
   }
 
   private startPinch(between: number, stage: ZoomStage): void {
     clearTimeout(this.longPress);
     this.track = null;
-    this.panning = null;
     this.shift(0, false);
     this.lower(0, false);
     this.pinch = { distance: between, scale: stage.state.getState().scale };
@@ -208,8 +178,6 @@ export class ViewerGestures {
   private awaitLongPress(point: Point): void {
     clearTimeout(this.longPress);
     this.longPress = setTimeout(() => {
-      if (this.track?.mode !== 'pending' || this.touches.size !== 1) return;
-      this.suppressClick = true;
       this.track = null;
       this.actions.openMenu(point);
     }, LONG_PRESS_MS);
@@ -229,8 +197,6 @@ export class ViewerGestures {
         track.mode = 'gallery';
       } else return;
     }
-    this.swipedAt = event.timeStamp;
-    this.suppressClick = true;
     event.preventDefault();
     if (track.mode === 'gallery') this.shift(dx, false);
     else this.lower(Math.max(0, dy), false);
@@ -287,8 +253,7 @@ export class ViewerGestures {
       distance(point, lastTap.point) <= DOUBLE_TAP_DISTANCE_PX;
     this.lastTap = isDouble ? null : { at: event.timeStamp, point };
     if (!isDouble) return;
-    this.doubleTapAt = event.timeStamp;
-    this.suppressClick = true;
+    this.gestureAt = event.timeStamp;
     this.toggleZoom(event);
   }
 
