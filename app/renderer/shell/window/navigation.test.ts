@@ -131,6 +131,27 @@ it('leaves a chat that is gone, and only then', () => {
   expect(state()).toMatchObject({ selectedChatId: 'group', compactPane: 'list' });
 });
 
+it('leaves a channel open when the chat read before it is gone', () => {
+  layout = 'tablet';
+  setChats(anna, group);
+  navigation.openChat('group');
+  navigation.openChannel('community', 'channel');
+  setChats(anna);
+  expect(state()).toMatchObject({ activeWorkspace: 'community', compactPane: 'chat' });
+  navigation.showWorkspace('messenger');
+  expect(state().selectedChatId).toBe('anna');
+});
+
+it.each([
+  ['a search for chats', () => navigation.openChat('anna'), () => navigation.openChannel('community')],
+  ['a search for channels', () => navigation.openChannel('community'), () => navigation.openChat('anna')],
+])('hides nothing with %s from whoever a link leads to the other workspace', (_, begin, followLink) => {
+  begin();
+  navigation.searchChats('Борис');
+  followLink();
+  expect(state().chatSearchQuery).toBe('');
+});
+
 it.each([
   ['keeps a chat that was made while the first list was being read', 'new', [anna, aChat({ id: 'new' })]],
   ['leaves a chat from the address that no list has', 'anna', [anna]],

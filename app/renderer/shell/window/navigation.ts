@@ -104,9 +104,16 @@ export class Navigation implements AccountPart {
     this.change({});
   }
 
-  private move(change: Partial<NavigationState>): void {
+  private move(change: Partial<NavigationState> & Pick<NavigationState, 'activeWorkspace'>): void {
     this.moves += 1;
-    this.change({ navigationError: null, groupInvitationShown: false, ...change });
+    // What was looked for there would hide what the other workspace lists.
+    const isElsewhere = change.activeWorkspace !== this.state.getState().activeWorkspace;
+    this.change({
+      navigationError: null,
+      groupInvitationShown: false,
+      ...(isElsewhere && { chatSearchQuery: '' }),
+      ...change,
+    });
   }
 
   private change(change: Partial<NavigationState>): void {
@@ -151,8 +158,13 @@ export class Navigation implements AccountPart {
   }
 
   private leaveChat(): void {
-    const openDialogs = this.state.getState().openDialogs.filter(({ kind }) => kind !== 'group');
-    this.change({ selectedChatId: null, compactPane: 'list', openDialogs });
+    const { activeWorkspace, openDialogs } = this.state.getState();
+    this.change({
+      selectedChatId: null,
+      openDialogs: openDialogs.filter(({ kind }) => kind !== 'group'),
+      // Otherwise a channel may be open there.
+      ...(activeWorkspace === 'messenger' && { compactPane: 'list' }),
+    });
   }
 
   private chatsWith(userId: string): { protected?: string; plain?: string } {
@@ -276,11 +288,11 @@ export class Navigation implements AccountPart {
   /** The open community has been taken away. */
   readonly leaveCommunities = (): void => {
     if (this.state.getState().activeWorkspace !== 'community') return;
-    this.move({ activeWorkspace: 'messenger', compactPane: 'list', chatSearchQuery: '' });
+    this.move({ activeWorkspace: 'messenger', compactPane: 'list' });
   };
 
   showWorkspace(activeWorkspace: WorkspaceName): void {
-    this.move({ activeWorkspace, chatSearchQuery: '' });
+    this.move({ activeWorkspace });
   }
 
   /** The navigation bar: on a phone a chat is closed by leaving it. */
