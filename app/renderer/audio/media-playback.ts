@@ -13,22 +13,15 @@ export class MediaPlaybackCoordinator {
     };
   }
 
-  /** To be called before the element starts. */
-  activate(element: HTMLMediaElement): void {
+  /** To be called before the element starts; null pauses all. */
+  activate(element: HTMLMediaElement | null): void {
     const { active } = this;
     this.active = element;
     for (const [other, pause] of [...this.registered]) {
       if (other !== element && (other === active || !other.paused)) pause();
     }
   }
-
-  pause(): void {
-    for (const [element, pause] of [...this.registered]) if (!element.paused) pause();
-  }
 }
-
-/** A call begins: what played meanwhile would go on over the other one's voice, behind the window of the call. */
-export const pauseMedia = (): void => mediaPlayback.pause();
 
 const mediaPlayback = new MediaPlaybackCoordinator();
 
@@ -43,3 +36,6 @@ export function playExclusive(element: HTMLMediaElement): Promise<void> {
   mediaPlayback.activate(element);
   return element.play();
 }
+
+/** Also what has been started and is still loading. */
+export const pauseMedia = (): void => mediaPlayback.activate(null);

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { registerExclusiveMedia } from '../audio/media-playback';
 import { MicrophonePostponedError } from '../audio/microphone';
 import type { RealtimeEventName, RealtimeEvents } from '../core/realtime-events';
 import { DirectCallController, type DirectCallServices } from './direct-call-controller';
@@ -326,6 +327,16 @@ it('stops ringing when the service stays away', async () => {
   await vi.advanceTimersByTimeAsync(20_000);
   expect(world.state).toMatchObject({ status: 'failed', message: 'Аудиозвонок не состоялся' });
   expect(world.microphones).toEqual([{ isOpen: false }]);
+});
+
+it('pauses what plays in the window when the user accepts, not while it rings', async () => {
+  const pause = vi.fn();
+  const unregister = registerExclusiveMedia({ paused: false } as HTMLMediaElement, pause);
+  await world.emit('call:incoming', incoming);
+  expect(pause).not.toHaveBeenCalled();
+  await world.controller.accept();
+  expect(pause).toHaveBeenCalledOnce();
+  unregister();
 });
 
 it('makes room for a voice channel only when the service has confirmed the end', async () => {

@@ -1,6 +1,7 @@
 import type { CallsClient, IceServer } from '@nadri/api-client';
 import { LiveMicrophone, prepareMicrophone } from '../audio/live/live-microphone';
 import type { TalkSwitch } from '../audio/live/talk-switch';
+import { pauseMedia } from '../audio/media-playback';
 import type { TelemetryFields } from '../core/connection-telemetry';
 import type { ConnectionTrace } from '../core/connection-trace';
 import type { RealtimeClient } from '../core/realtime-client';
@@ -181,6 +182,8 @@ export class RunningCall {
   private async openMedia(): Promise<void> {
     const { realtime, callsApi, media, talk } = this.services;
     this.report.record({ event_name: 'media_connection_started', new_state: 'connecting' });
+    // The call's window hides the players.
+    pauseMedia();
     if (!this.iceServers) {
       // A call accepted during a short outage must not be lost.
       await realtime.waitUntilConnected(this.end.signal, reconnectPolicy.maxDurationMs);

@@ -1,5 +1,6 @@
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { pauseMedia } from '../../audio/media-playback';
 import type { MessageAttachment } from '../../content/register-encrypted-attachment';
 import { AttachmentBlobCache } from '../blobs/attachment-blob-cache';
 import { type MediaServices, MediaServicesContext } from '../media-services';
@@ -103,6 +104,19 @@ test('the player pressed last plays, also when the other one loads later', async
   loads.get('A')?.(new Blob());
   await waitFor(() => expect(elements()[0]?.src).toMatch(/^blob:/));
   expect(played).toEqual(['voice']);
+});
+
+test('a voice note that is still loading when a call begins does not start over it', async () => {
+  let loaded = (_: Blob) => {};
+  show(
+    <VoiceMessagePlayer attachment={{ url: '/attachments/voice', duration: 4 }} />,
+    () => new Promise((resolve) => (loaded = resolve)),
+  );
+  press('Воспроизвести голосовое сообщение');
+  act(pauseMedia);
+  loaded(new Blob());
+  await waitFor(() => expect(elements()[0]?.src).toMatch(/^blob:/));
+  expect(played).toEqual([]);
 });
 
 test('a voice note keeps the chosen speed while it loads, and its length when the file knows none', () => {

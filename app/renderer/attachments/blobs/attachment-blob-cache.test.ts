@@ -76,6 +76,19 @@ test('a failed picture is loaded again for all who show it, on request or when t
   expect(load).toHaveBeenCalledTimes(3);
 });
 
+test('a picture on the screen is tried again by itself, unless it is gone', async () => {
+  const { cache, load } = makeCache();
+  load.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  cache.hold('/a', nothing);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(cache.peek('/a')?.blobUrl).toBe('blob:1');
+
+  load.mockRejectedValue(new Error('Attachment download 404'));
+  cache.hold('/gone', nothing);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(load).toHaveBeenCalledTimes(3);
+});
+
 test('limits evict what was released longest ago, never what is on the screen', async () => {
   const { cache } = makeCache({ maxEntries: 2 });
   const releases = ['/a', '/b', '/c'].map((url) => cache.hold(url, nothing));

@@ -14,7 +14,7 @@ const FIRST_SILENCE_MS = 15_000;
 /** A picture on the screen is tried again by itself: the connection for messages may not have noticed anything. */
 const TRY_AGAIN_MS = [5_000, 20_000, MINUTE_MS] as const;
 /** Another try would bring the same. */
-const FINAL_FAILURE = /^SECURITY_|download 4(?!08|29)/;
+const FINAL_FAILURE = /^(?:SECURITY_|Attachment download 4(?!08|29))/;
 
 export interface AttachmentBlobCacheOptions {
   /** Fails with a `RequestTimeoutError` when nothing comes for so long, or for the usual time. */
@@ -40,8 +40,6 @@ interface Entry {
   /** Subscribers of components that show it. */
   readonly holders: Set<() => void>;
   expiry: ReturnType<typeof setTimeout> | undefined;
-  /** Since it was loaded or shown anew. */
-  failures: number;
 }
 
 const LOADING: BlobView = { blobUrl: null, error: false };
@@ -79,12 +77,10 @@ export class AttachmentBlobCache {
         bytes: 0,
         holders: new Set(),
         expiry: undefined,
-        failures: 0,
       };
       this.entries.set(url, entry);
       void this.load(url, entry);
     } else if (entry.view.error) {
-      entry.failures = 0;
       this.loadAgain(url, entry);
     }
     clearTimeout(entry.expiry);
@@ -111,7 +107,6 @@ export class AttachmentBlobCache {
       bytes: blob.size,
       holders: new Set(),
       expiry: setTimeout(() => this.evict(url), this.options.ttlMs),
-      failures: 0,
     });
     this.enforceLimits();
   }
@@ -143,13 +138,13 @@ export class AttachmentBlobCache {
     for (const url of [...this.entries.keys()]) if (!isCryptoAttachmentUrl(url)) this.evict(url);
   }
 
-  private loadAgain(url: string, entry: Entry): void {
+  private loadAgain(url: string, entry: Entry, pauses?: readonly number[]): void {
     entry.download = new AbortController();
     this.change(entry, LOADING);
-    void this.load(url, entry);
+    void this.load(url, entry, pauses);
   }
 
-  private async load(url: string, entry: Entry): Promise<void> {
+  private async load(url: string, entry: Entry, pauses: readonly number[] = TRY_AGAIN_MS): Promise<void> {
     const { signal } = entry.download;
     try {
       const blob = await this.download(url, signal);
@@ -159,20 +154,14 @@ export class AttachmentBlobCache {
       this.enforceLimits();
     } catch (error) {
       if (signal.aborted) return;
-      this.change(entry, { blobUrl: null, error: true });
-      if (!FINAL_FAILURE.test(String((error as Error)?.message))) this.tryLater(url, entry);
+      const failed: BlobView = { blobUrl: null, error: true };
+      this.change(entry, failed);
+      const [pause, ...laterPauses] = pauses;
+      if (pause === undefined || FINAL_FAILURE.test(String((error as Error)?.message))) return;
+      setTimeout(() => {
+        if (entry.view === failed && entry.holders.size > 0) this.loadAgain(url, entry, laterPauses);
+      }, pause);
     }
-  }
-
-  private tryLater(url: string, entry: Entry): void {
-    const pause = TRY_AGAIN_MS[entry.failures];
-    if (pause === undefined) return;
-    entry.failures += 1;
-    const { view } = entry;
-    setTimeout(() => {
-      const isWanted = this.entries.get(url) === entry && entry.view === view && entry.holders.size > 0;
-      if (isWanted) this.loadAgain(url, entry);
-    }, pause);
   }
 
   private async download(url: string, signal: AbortSignal): Promise<Blob> {

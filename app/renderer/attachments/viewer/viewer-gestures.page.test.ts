@@ -102,7 +102,7 @@ test.each([
 ])('after %s its own click does nothing, but the next tap counts', (_name, gesture) => {
   gesture();
   expect(gestures.suppressTap(4010)).toBe(true);
-  // The browser sends none for most gestures.
+  // Most gestures have no click of their own.
   gesture();
   expect(gestures.suppressTap(6000)).toBe(false);
 });

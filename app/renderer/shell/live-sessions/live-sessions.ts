@@ -1,5 +1,4 @@
 import { createStore } from 'zustand/vanilla';
-import { pauseMedia } from '../../audio/media-playback';
 import { isTerminal } from '../../calls/call-state';
 import type { CallStartTarget, DirectCallController } from '../../calls/direct-call-controller';
 import type { AccountPart } from '../../core/account-part';
@@ -179,11 +178,7 @@ export class LiveSessions implements AccountPart {
     await this.leaveVoiceFor(
       'accept_call_from_voice_channel',
       // Not awaited: accepting may first have to ask for the microphone.
-      () => {
-        if (!isStillRinging()) return;
-        pauseMedia();
-        void this.call.accept();
-      },
+      () => isStillRinging() && void this.call.accept(),
       isStillRinging,
     );
   }
@@ -198,7 +193,6 @@ export class LiveSessions implements AccountPart {
     await this.leaveVoiceFor('start_call_from_voice_channel', () => {
       const state = this.call.state.getState();
       if (state.status !== 'idle' && !isTerminal(state)) throw new UserError('Другой звонок уже активен');
-      pauseMedia();
       this.call.startCall(target);
     });
   }
