@@ -67,6 +67,7 @@ it('keeps every click on what stays under the pointer, unless it does something 
   listenDuringTest(refuseStrayClicks);
   const onMute = vi.fn();
   const onJoin = vi.fn();
+  const onOpen = vi.fn();
   const buttons = (isOn: boolean) => (
     <>
       <button type="button" onClick={onMute}>
@@ -74,6 +75,9 @@ it('keeps every click on what stays under the pointer, unless it does something 
       </button>
       <button type="button" data-purpose={isOn ? 'leave' : 'join'} onClick={onJoin}>
         {isOn ? 'Выйти' : 'Войти'}
+      </button>
+      <button type="button" aria-expanded={isOn} onClick={onOpen}>
+        Меню
       </button>
       <label>
         Запомнить
@@ -91,6 +95,12 @@ it('keeps every click on what stays under the pointer, unless it does something 
   rerender(buttons(true));
   click(screen.getByText('Выйти'), 2);
   expect(onJoin).toHaveBeenCalledOnce();
+
+  rerender(buttons(false));
+  click(screen.getByText('Меню'), 1);
+  rerender(buttons(true));
+  click(screen.getByText('Меню'), 2);
+  expect(onOpen).toHaveBeenCalledOnce();
 
   const field = screen.getByRole<HTMLInputElement>('checkbox');
   click(screen.getByText('Запомнить'), 1);

@@ -1,7 +1,7 @@
 interface Press {
   /** What lay under the pointer, from the inside out. */
   readonly path: readonly EventTarget[];
-  readonly purpose: string | undefined;
+  readonly purpose: string | null | undefined;
   readonly time: number;
   readonly x: number;
   readonly y: number;
@@ -13,11 +13,11 @@ const DOUBLE_TAP_MS = 500;
 const DOUBLE_TAP_PX = 24;
 const CONTROL = 'a, button, input, label, select, summary, textarea, [role], [tabindex]';
 
-/** What opens something closes it with the next click: the rest of a double click would take it away again. */
-function purposeOf(target: EventTarget | null): string | undefined {
+/** What the button under the pointer does. One that opens something closes it with the next click. */
+function purposeOf(target: EventTarget | null): string | null | undefined {
   if (!(target instanceof Element)) return undefined;
   const button = target.closest<HTMLElement>('[data-purpose], button[aria-expanded]');
-  return button?.dataset['purpose'] ?? button?.getAttribute('aria-expanded') ?? undefined;
+  return button?.dataset['purpose'] ?? button?.getAttribute('aria-expanded');
 }
 
 function countTaps({ pointerType, timeStamp, clientX, clientY }: PointerEvent, last?: Press): number {
@@ -31,7 +31,7 @@ function countTaps({ pointerType, timeStamp, clientX, clientY }: PointerEvent, l
 
 /**
  * The second click of a double click is meant for what the first one has pressed. Whatever has come under the pointer
- * since then doesn't get it, nor does a button whose `data-purpose` has changed.
+ * since then doesn't get it, nor does a button whose `data-purpose` or `aria-expanded` has changed.
  */
 export function refuseStrayClicks(): void {
   /** The latest ones, the newest last. */
