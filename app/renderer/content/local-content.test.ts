@@ -1,6 +1,12 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { groupSharedMedia, type LocalMessage, searchMessageFragments } from './local-content';
+import { plainPreview } from './markdown/plain-preview';
 import type { MessageAttachment } from './register-encrypted-attachment';
+
+vi.mock('./markdown/plain-preview', async (original) => {
+  const real = await original<typeof import('./markdown/plain-preview')>();
+  return { plainPreview: vi.fn(real.plainPreview) };
+});
 
 const file = (originalName: string, mimeType: string) =>
   ({ originalName, mimeType, displayMode: 'media' }) as MessageAttachment;
@@ -43,10 +49,23 @@ test.each([
   ['интервью с *Омаром*', 'интервью с Омаром'],
   ['План **«Зимний сад»** такой', '«Зимний сад» такой'],
   ['смотри [наш сайт](https://example.org) там', 'наш сайт там'],
+  ['Видели **зеб**ру в парке', 'зебру'],
+  ['Видели [зеб](https://example.org)ру в парке', 'зебру'],
   ['и\u00a0неразрывным', 'и неразрывным'],
   ['2 * 3', '2 * 3'],
 ])('"%s" is found as it is read', (text, query) => {
   expect(searchMessageFragments([{ ...messages[0]!, text }], query)).toHaveLength(1);
+});
+
+test('in a long chat the markup is read only of messages that may have the words', () => {
+  const [message] = messages;
+  const texts = ['Встреча в 10:30\nу входа', 'Видели **зеб**ру\nв парке', '**Зебу** не приехал'];
+  vi.mocked(plainPreview).mockClear();
+  searchMessageFragments(
+    texts.map((text) => ({ ...message!, text })),
+    'зебру в',
+  );
+  expect(vi.mocked(plainPreview).mock.calls.map(([text]) => text)).toEqual([texts[1]]);
 });
 
 test('materials are listed by kind', () => {

@@ -43,8 +43,9 @@ function newestFirst(messages: readonly LocalMessage[]): LocalMessage[] {
     );
 }
 
-/** Whether a text has the letters of all these words. Reading the markup of a whole chat would take long. */
+/** Reading the markup of a whole chat would take long, so the letters of all words must be there. */
 function mayHave(words: readonly string[], text: string): boolean {
+  // Within a word there may be the address of a link.
   if (text.includes('](')) return true;
   const letters = searchForm(text).replace(/\P{L}+/gu, '');
   return words.every((word) => letters.includes(word));

@@ -1,9 +1,14 @@
 import { Fragment, type ReactNode } from 'react';
 
 const LONG = 2_000;
+/** What belongs to the sign before it: accents, colours of the skin, and whatever is joined to an emoji. */
+const CONTINUED = String.raw`(?:\p{M}|\p{Emoji_Modifier}|\u200d|(?<=\u200d).)`;
+const SECOND_HALF_OF_FLAG = String.raw`(?<=(?<!\p{RI})(?:\p{RI}{2})*\p{RI})\p{RI}`;
 /** Ends after a space if there is one, and never within an emoji. */
-const PIECES =
-  /.{0,499}\s|.{1,500}(?:\p{M}|\p{Emoji_Modifier}|\u200d|(?<=\u200d).){0,20}(?:(?<=(?<!\p{RI})(?:\p{RI}{2})*\p{RI})\p{RI})?/gsu;
+const PIECES = new RegExp(
+  String.raw`.{0,499}\s|.{1,500}${CONTINUED}{0,20}(?:${SECOND_HALF_OF_FLAG})?`,
+  'gsu',
+);
 
 /** Letters of scripts that are written from right to left. */
 const LEFTWARD = '\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc\\u{10800}-\\u{10fff}\\u{1e800}-\\u{1efff}';

@@ -2,7 +2,9 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SignedInContext } from '../../core/account-context';
 import { PageActionsContext } from '../../core/page-actions';
+import { listenDuringTest } from '../../testing/listen-during-test';
 import { stubLayout } from '../../testing/stub-layout';
+import { refuseStrayClicks } from '../../ui/stray-clicks';
 import { type Chats, ChatsContext } from '../chats';
 import type { ChatList } from '../list/chat-list';
 import { aChat, fakeChatList } from '../testing/fake-chat-list';
@@ -64,6 +66,18 @@ test('a new group opens although its picture does not get through', async () => 
   await act(() => vi.advanceTimersByTimeAsync(60_000));
   expect(onClose).toHaveBeenCalled();
   expect(openChat).toHaveBeenCalledWith('new');
+});
+
+test('a double click adds somebody to the new group', () => {
+  listenDuringTest(refuseStrayClicks);
+  const nina = aChat({ ...boris, id: 'n', title: 'Нина', directUserId: 'nina' });
+  openDialog({}, fakeChatList({ chats: [boris, nina] }));
+  const add = screen.getByRole('button', { name: 'Добавить Нина' });
+  for (const detail of [1, 2]) {
+    fireEvent.pointerDown(add, { pointerType: 'mouse' });
+    fireEvent.click(add, { detail });
+  }
+  expect(screen.getByText('Участники (2)')).toBeDefined();
 });
 
 test('a new group is protected, whatever the service makes of it', async () => {

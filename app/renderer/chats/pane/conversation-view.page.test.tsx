@@ -33,16 +33,17 @@ interface Surroundings {
   jobs?: Partial<AttachmentUploadJob>[];
   /** Makes it a group. */
   participants?: Partial<ChatParticipant>[];
+  /** As the list of chats has it. */
+  lastMessageAt?: string | null;
   getPublicProfile?: (id: string) => Promise<object>;
   page?: Partial<PageActions>;
 }
 
-function open(
-  state: Partial<ConversationState>,
-  { isSearchOpen = false, jobs = [], participants, getPublicProfile, page = {} }: Surroundings = {},
-) {
+function open(state: Partial<ConversationState>, surroundings: Surroundings = {}) {
+  const { isSearchOpen = false, jobs = [], participants, getPublicProfile, page = {} } = surroundings;
+  const { lastMessageAt = null } = surroundings;
   const conversation = fakeConversation(state);
-  const chat = participants ? aChat({ id: 'chat' }) : aChat({ id: 'chat', directUserId: 'boris' });
+  const chat = aChat({ id: 'chat', lastMessageAt, ...(!participants && { directUserId: 'boris' }) });
   const list = fakeChatList({ chats: [chat, aChat({ id: 'other' })] });
   const chats = { list, conversation: () => conversation } as unknown as Chats;
   const searchMessages = vi.fn(async () => ({ results: [], hasMore: false }));
@@ -98,6 +99,14 @@ test('a chat that waits for the keys of others waits calmly', () => {
   open({ cryptoMode: 'e2ee_enrolling', loaded: false, messagesError: PREPARING_TEXT });
   expect(screen.getByText('Подготавливаем защищённый чат')).toBeDefined();
   expect(screen.queryByRole('alert')).toBeNull();
+});
+
+test.each([
+  ['who joins a group late', '2026-05-01T10:00:00Z', /^Написанное здесь раньше вам не видно/],
+  ['who founds one', null, /^Сообщений пока нет/],
+])('%s reads why a protected group shows no messages', (_, lastMessageAt, text) => {
+  open({ cryptoMode: 'e2ee_required' }, { participants: [], lastMessageAt });
+  expect(screen.getByText(text)).toBeDefined();
 });
 
 test('an upload gives way to its message as soon as the list has it', () => {
