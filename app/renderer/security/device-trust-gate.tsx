@@ -8,6 +8,12 @@ import { RecoverySetDialog } from './recovery-set-dialog';
 import { useSecurity, useTrust } from './security';
 import styles from './trust-dialogs.module.css';
 
+const RESTORE_NOTES = {
+  '': '',
+  'goes on': 'Связь прервалась. Восстановление по набору продолжится само, как только она появится.',
+  ended: 'Восстановление по набору не завершено. Введите набор ещё раз.',
+};
+
 /** Asks for what this device's place in the account needs, over the chats and in dialogs. */
 export const DeviceTrustGate = () => (
   <>
@@ -26,7 +32,9 @@ export function DeviceTrustBar() {
   const { trust } = useSecurity();
   const needsConfirmation = useTrust(({ needsTrust, connectOpen }) => needsTrust && !connectOpen);
   const resetElsewhere = useTrust((state) => state.resetElsewhere);
-  const note = useTrust(({ statusNote, recoverySet }) => (recoverySet ? '' : statusNote));
+  const note = useTrust(({ openRestore, statusNote, recoverySet }) =>
+    recoverySet ? '' : RESTORE_NOTES[openRestore] || statusNote,
+  );
   return (
     <>
       {note && (

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { TransferRequest } from '../e2ee/devices/transfer-request';
+import { CRYPTO_NETWORK_ERROR } from '../e2ee/transport-errors';
 import { DeviceTrust, type DeviceTrustServices } from './device-trust';
 
 const request = (fields: Partial<TransferRequest>): TransferRequest => ({
@@ -233,6 +234,64 @@ it.each([
   expect(state()).toMatchObject({ ...over, recoveryInput: '' });
 });
 
+/** Where only another device or a set can bring the history. */
+async function startOutside() {
+  services.transport.initialize.mockRejectedValue(new Error('Trusted device approval required'));
+  services.transport.ownPlace.mockResolvedValue({ id: 'own', isActive: false });
+  await start();
+  trust.typeRecovery('NADRI1-…');
+}
+
+it.each([
+  ['restore', 'askToRestore'],
+  ['completeAccountReset', 'askToReset'],
+] as const)(
+  'whoever confirms `%s` just when another device lets this one in takes nothing from it',
+  async (act, ask) => {
+    await startOutside();
+    trust[ask](true);
+    askFor(request({ status: 'accepted' }), true);
+    await trust[act]();
+    expect(services.transport[act]).not.toHaveBeenCalled();
+    const over = { restoreConfirmOpen: false, accountResetOpen: false };
+    expect(state()).toMatchObject(over);
+    await nextPass();
+    // The other device may be lost before it has handed the history over.
+    trust[ask](true);
+    await nextPass();
+    expect(state()).not.toMatchObject(over);
+    await trust[act]();
+    expect(services.transport[act]).toHaveBeenCalled();
+  },
+);
+
+it('the question whether to restore closes when the history is on its way', async () => {
+  await startOutside();
+  trust.askToRestore(true);
+  askFor(request({ status: 'accepted' }), true);
+  await nextPass();
+  expect(state()).toMatchObject({ restoreConfirmOpen: false, connectOpen: true, needsTrust: true });
+});
+
+it('history that comes while a mistyped set is tried closes the question after that', async () => {
+  await startOutside();
+  trust.askToRestore(true);
+  let fail = (_: Error) => {};
+  services.transport.restore.mockReturnValueOnce(
+    new Promise((_, reject) => {
+      fail = reject;
+    }),
+  );
+  const restore = trust.restore();
+  await vi.advanceTimersByTimeAsync(10);
+  services.transport.ownPlace.mockResolvedValue({ id: 'own', isActive: true });
+  await nextPass();
+  fail(new Error('RECOVERY_CODE_INVALID'));
+  await restore;
+  await vi.advanceTimersByTimeAsync(10);
+  expect(state()).toMatchObject({ restoreConfirmOpen: false, connectOpen: false, needsTrust: false });
+});
+
 it('a declined request stays away once the user has chosen another method', async () => {
   askFor(request({ status: 'declined' }), false);
   await start();
@@ -309,6 +368,22 @@ it('a restore that cannot be resumed does not hold up anything else', async () =
   askFor(request({ status: 'accepted', envelopeDigest: 'digest' }), false);
   await start();
   expect(state().outgoingRequest).toMatchObject({ envelopeDigest: 'digest' });
+});
+
+it('a restore that waits for the connection closes the other ways in only once', async () => {
+  services.store.restore_pending.mockResolvedValue({ pending: { operationId: 'sent' } });
+  const lost = Object.assign(new Error(), { name: CRYPTO_NETWORK_ERROR });
+  services.transport.restore.mockRejectedValue(lost);
+  await startOutside();
+  expect(state()).toMatchObject({ openRestore: 'goes on', connectOpen: false });
+  trust.open();
+  await trust.copy('code');
+  await nextPass();
+  expect(state()).toMatchObject({ openRestore: 'goes on', connectOpen: true });
+  services.transport.restore.mockRejectedValueOnce(new Error('Recovery material required'));
+  await nextPass();
+  await nextPass();
+  expect(state()).toMatchObject({ openRestore: 'ended', connectOpen: true });
 });
 
 it('opens the connection by itself only once, and leaves nothing behind when the session ends', async () => {

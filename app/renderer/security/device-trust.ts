@@ -8,15 +8,15 @@ import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
 import type { PlatformAdapter } from '../platform/platform';
 import { formatTransferCode } from './transfer-code';
+import { type PassServices, type PassTransport, RESET_DONE, TrustPass, TrustRun } from './trust-pass';
 import {
-  type PassServices,
-  type PassTransport,
-  RESET_DONE,
-  RESTORE_GOES_ON,
-  TrustPass,
-  TrustRun,
-} from './trust-pass';
-import { connected, type DeviceTrustState, initialState, isRequestActive, letIn } from './trust-state';
+  admitted,
+  connected,
+  type DeviceTrustState,
+  initialState,
+  isRequestActive,
+  letIn,
+} from './trust-state';
 
 const PASS_MS = 15_000;
 /** While somebody sits before two computers and waits for them to agree. */
@@ -244,6 +244,12 @@ export class DeviceTrust implements AccountPart {
     if (succeed({ ...connected, statusNote })) this.services.historyChanged();
   }
 
+  /** The user may answer in the same moment in which another device lets this one in. */
+  private async isAdmittedSince(): Promise<boolean> {
+    const { needsTrust, deviceTrusted } = this.state.getState();
+    return needsTrust && !deviceTrusted && (await this.actionTransport.ownPlace()).isActive;
+  }
+
   readonly open = (): void => this.change({ connectOpen: true, actionError: '' });
   readonly closeConnect = (): void => this.change({ connectOpen: false });
 
@@ -315,12 +321,16 @@ export class DeviceTrust implements AccountPart {
   restore(): Promise<void> {
     return this.act(async (succeed) => {
       try {
+        if (await this.isAdmittedSince()) {
+          succeed(admitted);
+          return;
+        }
         await this.actionTransport.restore(this.state.getState().recoveryInput);
       } catch (error) {
         const { pending } = await this.services.store.restore_pending();
         if (!isCryptoNetworkError(error) || !pending?.operationId) throw error;
         // It is signed and can't be taken back: the passes send it until the service has it.
-        succeed({ restoreConfirmOpen: false, connectOpen: false, statusNote: RESTORE_GOES_ON });
+        succeed({ restoreConfirmOpen: false, connectOpen: false, openRestore: 'goes on' });
         return;
       }
       this.connect(succeed);
@@ -343,6 +353,10 @@ export class DeviceTrust implements AccountPart {
 
   completeAccountReset(): Promise<void> {
     return this.act(async (succeed) => {
+      if (await this.isAdmittedSince()) {
+        succeed(admitted);
+        return;
+      }
       await this.actionTransport.completeAccountReset();
       this.connect(succeed, RESET_DONE);
     });

@@ -3,7 +3,7 @@ import type { StoreApi } from 'zustand/vanilla';
 import type { TransferRequest } from '../e2ee/devices/transfer-request';
 import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
-import { connected, type DeviceTrustState, letIn } from './trust-state';
+import { admitted, connected, type DeviceTrustState, letIn } from './trust-state';
 
 /** The signs stand for all that the service knows. What changes here, or by the clock alone, is found within this time. */
 const LONGEST_REST_MS = 5 * 60_000;
@@ -19,9 +19,6 @@ const HANDOVER_STOPPED =
 const HANDOVER_LATER =
   'Перенос истории ещё не готов. Откройте Nadri на остальных доверенных устройствах и проверьте подключение: подготовка повторится автоматически. Если срок запроса истечёт, начните новый перенос на новом устройстве.';
 
-export const RESTORE_GOES_ON =
-  'Связь прервалась. Восстановление по набору продолжится само, как только она появится.';
-const RESTORE_ENDED = 'Восстановление по набору не завершено. Введите набор ещё раз.';
 export const RESET_DONE =
   'Доступ подтверждён. Прежняя история не восстановлена. Подключаем новые ключи для общения.';
 
@@ -213,14 +210,14 @@ export class TrustPass {
     try {
       await this.transport.restore();
     } catch (error) {
-      const { statusNote } = this.state.getState();
+      const { openRestore } = this.state.getState();
       if (isCryptoNetworkError(error)) {
         // Nothing else is to be tried meanwhile: it would end with the restore.
-        if (statusNote !== RESTORE_GOES_ON) this.change({ statusNote: RESTORE_GOES_ON, connectOpen: false });
+        if (!openRestore) this.change({ openRestore: 'goes on', connectOpen: false });
         throw error;
       }
       // It can't be resumed: the user may type the code again, and everything else goes on.
-      if (statusNote === RESTORE_GOES_ON) this.change({ statusNote: RESTORE_ENDED });
+      if (openRestore) this.change({ openRestore: 'ended' });
       return;
     }
     if (!this.isOver) this.connect();
@@ -236,10 +233,12 @@ export class TrustPass {
     const requestId = transfer.pending?.id ?? transfer.restored;
     const needsTrust = !deviceTrusted || !!requestId;
     const before = this.state.getState();
-    this.change({ deviceTrusted, needsTrust, resetElsewhere });
-    if (before.needsTrust && !needsTrust && !before.busy) {
+    // What an action changes at this moment is left to the action; the next pass sees it, too.
+    if (!before.busy) {
+      this.change({ deviceTrusted, needsTrust, resetElsewhere });
       // Another tab has brought it in, or what was reported as failed has gone through.
-      this.connect();
+      if (before.needsTrust && !needsTrust) this.connect();
+      else if (before.needsTrust && !before.deviceTrusted && deviceTrusted) this.change(admitted);
     }
     // The response to the revocation was lost.
     if (!deviceTrusted && this.state.getState().revokeOpen)

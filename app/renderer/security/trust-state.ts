@@ -19,6 +19,8 @@ export interface DeviceTrustState {
 
   readonly recoveryInput: string;
   readonly restoreConfirmOpen: boolean;
+  /** A restore that the service has not confirmed yet: it goes on by itself, or ends unless the set is typed once more. */
+  readonly openRestore: '' | 'goes on' | 'ended';
   readonly accountResetAvailable: boolean;
   readonly accountResetOpen: boolean;
   /** The service has accepted the password; the loss of the history is still to be confirmed. */
@@ -60,6 +62,7 @@ export const initialState: DeviceTrustState = {
   saveConfirmOpen: false,
   recoveryInput: '',
   restoreConfirmOpen: false,
+  openRestore: '',
   accountResetAvailable: false,
   accountResetOpen: false,
   resetChallengeReady: false,
@@ -83,14 +86,20 @@ export const initialState: DeviceTrustState = {
   backupRefused: false,
 };
 
-/** Once this device can read the account's history: no way to it stays open, least of all one that would give it up. */
+/**
+ * Once another device has let this one in: its history is here or on the way. The answers to these questions would end the trust
+ * in all other devices, or give the history up.
+ */
+export const admitted: Partial<DeviceTrustState> = { restoreConfirmOpen: false, accountResetOpen: false };
+
+/** Once this device can read the account's history. */
 export const connected: Partial<DeviceTrustState> = {
+  ...admitted,
   needsTrust: false,
   connectOpen: false,
   outgoingRequest: null,
   recoveryInput: '',
-  restoreConfirmOpen: false,
-  accountResetOpen: false,
+  openRestore: '',
   resetChallengeReady: false,
   actionError: '',
   statusNote: '',

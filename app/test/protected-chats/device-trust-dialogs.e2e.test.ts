@@ -115,6 +115,22 @@ test('whoever has begun a reset and got the history another way is not led into 
   expect(await laptop.device.run('account_reset_status')).toEqual({ pending: null });
 });
 
+test('whoever confirms a restore when the history is on its way already revokes no other device', async () => {
+  const { device: anna, code } = await begin(world, 'Анна');
+  const home = await open(anna);
+  const laptop = await ask(anna);
+  laptop.trust.typeRecovery(code);
+  laptop.trust.askToRestore(true);
+  await accept(home, laptop.state.outgoingCode);
+  await laptop.trust.restore();
+  await receive(home, laptop);
+  await home.pass();
+  expect([home.state, laptop.state]).toMatchObject([
+    isConnected,
+    { ...isConnected, restoreConfirmOpen: false },
+  ]);
+});
+
 test('a new computer that never takes its history does not hold up the next one', async () => {
   const { device: anna } = await begin(world, 'Анна');
   const home = await open(anna);
@@ -188,18 +204,17 @@ test('a restore that goes on by itself is not said to have failed, nor after a r
   laptop.trust.typeRecovery(code);
   laptop.trust.askToRestore(true);
   await laptop.trust.restore();
-  const goesOn = { actionError: '', restoreConfirmOpen: false, connectOpen: false };
-  const statusNote = expect.stringContaining('продолжится само');
-  expect(laptop.state).toMatchObject({ ...goesOn, statusNote });
+  const goesOn = { openRestore: 'goes on', actionError: '', restoreConfirmOpen: false, connectOpen: false };
+  expect(laptop.state).toMatchObject(goesOn);
   mend();
   laptop.device.restart();
   mend = breakOff(laptop.device, /recovery\/restore$/);
   laptop.stop();
   laptop = await open(laptop.device);
-  expect(laptop.state).toMatchObject({ ...goesOn, statusNote });
+  expect(laptop.state).toMatchObject(goesOn);
   mend();
   await laptop.pass();
-  expect(laptop.state).toMatchObject({ ...isConnected, statusNote: '' });
+  expect(laptop.state).toMatchObject({ ...isConnected, openRestore: '' });
 });
 
 test('printed emergency codes are replaced by another computer only after it has said so', async () => {
