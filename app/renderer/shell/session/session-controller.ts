@@ -167,6 +167,10 @@ export class SessionController {
     this.waiting = this.services.getSession()?.accessToken ?? null;
   }
 
+  private isWaiting(): boolean {
+    return this.waiting !== null && this.waiting === this.services.getSession()?.accessToken;
+  }
+
   /** Restores a stored session, repeatedly until the service responds. Returns a function that stops it. */
   startRestore(): () => void {
     if (!this.services.getSession()) return () => {};
@@ -186,8 +190,7 @@ export class SessionController {
 
   private async attemptRestore(): Promise<void> {
     const { epoch } = this;
-    if (this.restoring === epoch || this.waiting === null) return;
-    if (this.services.getSession()?.accessToken !== this.waiting) return;
+    if (this.restoring === epoch || !this.isWaiting()) return;
     // Tabs that nobody looks at would all ask at once.
     if (this.services.offline && document.hidden) return;
     this.restoring = epoch;
@@ -210,7 +213,7 @@ export class SessionController {
     if (outcome === 'transient-failure') await this.openSaved(true);
     if (outcome !== 'success') return;
     let isOver = false;
-    const steps = this.enterRestored(() => !isOver && isCurrent());
+    const steps = this.enterRestored(() => !isOver && isCurrent() && this.isWaiting());
     await within(RESTORE_STEPS_MS, steps).finally(() => {
       isOver = true;
     });
@@ -241,10 +244,16 @@ export class SessionController {
   private readonly handleOtherTab = (): void => this.discard(null);
 
   private async enterRestored(isCurrent: () => boolean): Promise<void> {
-    const { refresher } = this.services;
+    const { refresher, offline } = this.services;
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
     const account = this.authorize(accessToken);
+    // The page was closed during the sign-out, and the service heard nothing of it.
+    if (offline?.isLeaving()) {
+      await account.authApi.logoutSession();
+      if (isCurrent()) this.leave();
+      return;
+    }
     let user: User | null;
     try {
       user = await account.authApi.me();
@@ -456,7 +465,8 @@ export class SessionController {
     } catch (cause) {
       // The service has forgotten the session already.
       if (cause instanceof ApiError && cause.status === 401) return;
-      this.services.offline?.setLeaving(false);
+      // Whoever has closed the page is signed out at the next start.
+      if (this.services.getSession()) this.services.offline?.setLeaving(false);
       throw new UserError(UNCONFIRMED, { cause });
     }
   }
@@ -474,7 +484,7 @@ export class SessionController {
       if (isCurrent() && account) await webPush?.unbind(account.webPushApi);
       if (isCurrent()) {
         await this.endSession(account, allSessions).catch((error) => {
-          if (isCurrent() && account) void webPush?.rebind(account.webPushApi);
+          if (isCurrent() && account && getSession()) void webPush?.rebind(account.webPushApi);
           throw error;
         });
       }
@@ -483,11 +493,13 @@ export class SessionController {
       if (getSession()) return false;
     }
     // A user who has signed in meanwhile stays signed in; a session that only ended is left all the same.
-    if (isCurrent() || !getSession()) {
-      this.discard(null);
-      this.dropAccount();
-    }
+    if (isCurrent() || !getSession()) this.leave();
     return true;
+  }
+
+  private leave(): void {
+    this.discard(null);
+    this.dropAccount();
   }
 
   /** Another token for the running session; in a browser another tab may have signed in someone else. */

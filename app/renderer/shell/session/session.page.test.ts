@@ -312,6 +312,30 @@ it('leaves it alone also when the service was away before, and the browser has s
   stop();
 });
 
+it('leaves it alone also when the service lets the session before in just then', async () => {
+  const { authApi, refresher, realtime, services } = controller(stored);
+  let accessToken = '';
+  const session = new SessionController({
+    ...services,
+    getSession: () => ({ accessToken, refreshToken: '' }),
+    offline: offlineSession(),
+  });
+  refresher.refresh.mockImplementationOnce(async () => {
+    accessToken = tokenOf('anna');
+    session.handleRefreshedToken(accessToken);
+    return 'success';
+  });
+  let answer = (_user: object) => {};
+  authApi.me.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  const stop = session.startRestore();
+  await vi.advanceTimersByTimeAsync(0);
+  accessToken = tokenOf('boris');
+  answer(anna);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(realtime.connect).not.toHaveBeenCalled();
+  stop();
+});
+
 it('opens no workspace for a slow sign-in that may still fail', async () => {
   const { session, authApi, refresher, realtime } = controller(stored);
   refresher.refresh.mockImplementationOnce(async () => {
@@ -553,12 +577,14 @@ it.each([
   ['page was left meanwhile, and is shown again', 'hidden'],
 ])('leaves nothing of whoever signs out when their %s', async (_, moment) => {
   const { authApi, services } = controller(stored);
+  const webPush = { unbind: vi.fn(), rebind: vi.fn() };
   const end = async () => {
     services.removeToken();
     session.handleSessionExpired();
   };
   const session: SessionController = new SessionController({
     ...services,
+    webPush,
     finishAccount: moment === 'early' ? end : async () => {},
   });
   await session.handleAuthSuccess(tokenOf('anna'));
@@ -569,6 +595,7 @@ it.each([
   });
   expect(await session.logout()).toBe(true);
   expect(session.getSnapshot()).toMatchObject({ account: null, sessionMessage: null, signingOut: false });
+  expect(webPush.rebind).not.toHaveBeenCalled();
 });
 
 it.each([
@@ -593,6 +620,36 @@ it.each([
   void close();
   expect(authApi.logoutSession).toHaveBeenCalled();
   expect(services.getSession()).toBeNull();
+});
+
+it('signs out at the next start whoever closed the tab without a connection', async () => {
+  let isLeaving = false;
+  const offline = {
+    ...offlineSession(),
+    setLeaving: (is: boolean) => {
+      isLeaving = is;
+    },
+    isLeaving: () => isLeaving,
+  };
+  const before = controller(stored);
+  const left = new SessionController({ ...before.services, offline });
+  await left.handleAuthSuccess(tokenOf('anna'));
+  before.authApi.logoutSession.mockRejectedValue(new TypeError('Failed to fetch'));
+  void left.logout();
+  window.dispatchEvent(new Event('pagehide'));
+  await vi.advanceTimersByTimeAsync(0);
+
+  // The browser still has the cookie.
+  const { authApi, realtime, services } = controller(stored);
+  authApi.logoutSession.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  const session = new SessionController({ ...services, offline });
+  const stop = session.startRestore();
+  await vi.advanceTimersByTimeAsync(2 * RESTORE_RETRY_MS);
+  expect(authApi.logoutSession).toHaveBeenCalledTimes(2);
+  expect(session.getSnapshot()).toMatchObject({ authState: 'unauthenticated', account: null });
+  expect(services.getSession()).toBeNull();
+  expect(realtime.connect).not.toHaveBeenCalled();
+  stop();
 });
 
 it('ends all sessions also for whoever closes the tab before the service was asked', async () => {

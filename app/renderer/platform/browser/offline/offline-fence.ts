@@ -11,7 +11,10 @@ const CACHE_KEY = 'nadri:offline-cache-fence:v1';
 /** The account that may be opened without a connection, with the fence under which it was verified. */
 const ACCOUNT_KEY = 'nadri:offline-account:v1';
 
-/** Set while a tab signs out: the service ends the session for all tabs before that one can begin the next. */
+/**
+ * Set from a sign-out on until the next sign-in, unless the sign-out fails: the service ends the session for all tabs, or
+ * has yet to hear of it where the page was closed meanwhile.
+ */
 const LEAVING_KEY = 'nadri:signing-out:v1';
 
 /** The session that this tab belongs to. */
