@@ -27,6 +27,21 @@ test('the page works through the bridge that it was given', () => {
   expect(() => createPlatformAdapter(undefined)).toThrow();
 });
 
+async function encrypt(text: string, originalName: string, mimeType: string) {
+  const type = mimeType.startsWith('image/') ? 'image' : 'file';
+  const { envelope, ciphertext } = await encryptAttachment(new Blob([text]), {
+    chatId: CHAT,
+    originalName,
+    mimeType,
+    type,
+    displayMode: type === 'image' ? 'media' : 'file',
+  });
+  const url = `${API_ORIGIN}/crypto/chats/${CHAT}/attachments/${envelope.objectId}`;
+  const answer = (size = ciphertext.size) =>
+    new Response(ciphertext, { headers: { 'Content-Length': String(size) } });
+  return { url, envelope, answer };
+}
+
 test('an encrypted attachment is opened in the page, a plain one is left to the host', async () => {
   const saveAttachment = vi.fn(async () => ({ saved: true }));
   const saveDecryptedAttachment = vi.fn(async (_bytes: Uint8Array, _name: string) => ({ saved: true }));
@@ -34,28 +49,26 @@ test('an encrypted attachment is opened in the page, a plain one is left to the 
   await adapter.saveAttachment('https://api.test/attachments/1', 'a.txt');
   expect(saveAttachment).toHaveBeenCalledWith('https://api.test/attachments/1', 'a.txt');
 
-  const { envelope, ciphertext } = await encryptAttachment(new Blob(['тайна']), {
-    chatId: CHAT,
-    originalName: 'b.txt',
-    mimeType: 'text/plain',
-    type: 'file',
-    displayMode: 'file',
-  });
-  const url = `${API_ORIGIN}/crypto/chats/${CHAT}/attachments/${envelope.objectId}`;
+  const { url, envelope, answer } = await encrypt('тайна', 'b.txt', 'text/plain');
   await expect(adapter.saveAttachment(url, 'b.txt')).rejects.toThrow('SECURITY_ATTACHMENT_KEY_UNAVAILABLE');
 
   attachmentRegistry.set(url, envelope);
-  const download = vi
-    .spyOn(globalThis, 'fetch')
-    .mockImplementation(
-      async () => new Response(ciphertext, { headers: { 'Content-Length': String(ciphertext.size) } }),
-    );
+  const download = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => answer());
   await adapter.saveAttachment(url, 'b.txt');
   const [bytes, name] = saveDecryptedAttachment.mock.calls[0]!;
   expect([new TextDecoder().decode(bytes), name]).toEqual(['тайна', 'b.txt']);
   const headers = new Headers(download.mock.calls[0]?.[1]?.headers);
   expect(headers.get('Authorization')).toBe('Bearer token');
 
-  download.mockImplementation(async () => new Response(ciphertext, { headers: { 'Content-Length': '1' } }));
+  download.mockImplementation(async () => answer(1));
   await expect(adapter.saveAttachment(url, 'b.txt')).rejects.toThrow('SECURITY_ATTACHMENT_SIZE');
+});
+
+test('a re-encoded picture is saved under a name that other programs can open', async () => {
+  const saveDecryptedAttachment = vi.fn(async (_bytes: Uint8Array, _name: string) => ({ saved: true }));
+  const { url, envelope, answer } = await encrypt('RIFF…WEBP', 'Утро.JPG', 'image/webp');
+  attachmentRegistry.set(url, envelope);
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async () => answer());
+  await createPlatformAdapter(bridge({ saveDecryptedAttachment })).saveAttachment(url, 'Утро.JPG');
+  expect(saveDecryptedAttachment.mock.calls[0]?.[1]).toBe('Утро.webp');
 });

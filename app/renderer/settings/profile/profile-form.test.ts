@@ -6,6 +6,7 @@ import {
   type UsersClient,
 } from '@nadri/api-client';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { finishBeforeClosing } from '../../core/closing';
 import { ProfileForm, privacyDefaults, valuesOf } from './profile-form';
 
 const stored = {
@@ -252,4 +253,23 @@ it('tells a failure to somebody who has closed the settings meanwhile', async ()
   leave();
   await saved;
   expect(showError).toHaveBeenCalledWith(expect.stringContaining('не сохранены'));
+});
+
+it('saves everything before the application closes', async () => {
+  await load();
+  form.editPrivacy({ callPermission: 'contacts' });
+  let answer = () => {};
+  usersApi.getPrivacySettings.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = () => resolve({ ...privacyDefaults, callPermission: 'nobody' });
+    }),
+  );
+  void form.save();
+  const closed = finishBeforeClosing();
+  await vi.waitFor(() => expect(usersApi.getPrivacySettings).toHaveBeenCalledTimes(2));
+  answer();
+  await closed;
+  expect(usersApi.updatePrivacySettings).toHaveBeenCalledWith(
+    expect.objectContaining({ callPermission: 'contacts' }),
+  );
 });

@@ -146,9 +146,8 @@ export class ProfileForm {
       await this.savePrivacy(privacy.edited);
     });
     lastSave = save.catch(() => {});
-    const over = beforeClosing(() => save);
     try {
-      await save;
+      await save.finally(beforeClosing(() => save));
       // The avatar may have failed meanwhile.
       const { error } = this.state.getState();
       const isEdited = hasEdits(this.profile.fields.edited) || hasEdits(this.profile.privacy.edited);
@@ -157,8 +156,6 @@ export class ProfileForm {
       this.state.setState({ saving: false });
       const isTaken = error instanceof ApiError && error.status === 409;
       this.fail(NOT_SAVED, isTaken ? USERNAME_TAKEN : userErrorMessage(error));
-    } finally {
-      over();
     }
   }
 
