@@ -251,7 +251,13 @@ it('moves a channel although another admin has just changed the order', async ()
     service.stored = [community('club', 'news', 'general', 'photos')];
     throw new ApiError('Changed meanwhile', 409);
   };
-  await swap();
+  const answer = service.hold('getCommunity');
+  const moved = swap();
+  await settle();
+  // A second move would take the place of this one.
+  expect(state().structureBusy).toBe(true);
+  answer();
+  await moved;
   expect(sent).toEqual([
     ['photos', 'general'],
     ['news', 'photos', 'general'],
@@ -345,12 +351,13 @@ it('has left a community of which only the answer was lost', async () => {
   const answer = service.hold('leaveCommunity');
   const left = leave();
   await settle();
+  // The event was lost as well.
   service.stored = [community('city', 'square')];
-  service.emit('community:removed', { communityId: 'club' });
   onChatsLeft.mockClear();
   answer();
   await left;
   expect(onChatsLeft).toHaveBeenCalledOnce();
+  expect(onOpenCommunityGone).not.toHaveBeenCalled();
 });
 
 it('hangs up before the user deletes the channel in which they talk', async () => {

@@ -19,6 +19,7 @@ import { userErrorMessage } from '../core/user-error-message';
 import { ChannelMembers } from './channel-members';
 import {
   type ChannelPlace,
+  fullChannelName,
   layoutOf,
   type Placement,
   withCategoryMoved,
@@ -112,6 +113,9 @@ export function openChannelOf(state: CommunitiesState): CommunityChannel | undef
   const channelId = community && state.selectedChannelIds[community.id];
   return community?.channels.find(({ id }) => id === channelId);
 }
+
+/** Null when nothing would change. */
+type Rearrange = (community: Community) => Community | null;
 
 type Loaded = 'list' | 'record' | 'members';
 
@@ -291,8 +295,9 @@ export class Communities implements AccountPart {
 
   /** As it is called outside of its community. */
   channelName(chatId: string): string | undefined {
+    const community = this.communityOf(chatId);
     const channel = this.channelOf(chatId);
-    return channel && `${this.communityOf(chatId)!.name} · #${channel.name}`;
+    return community && channel && `${community.name} · #${fullChannelName(community, channel)}`;
   }
 
   private channelToShow({ channels }: Community, selectedId: string | null | undefined): string | null {
@@ -450,19 +455,30 @@ export class Communities implements AccountPart {
     );
   }
 
-  private async reorder(
-    communityId: string,
-    rearrange: (community: Community) => Community | null,
-    isRepeated = false,
-  ): Promise<void> {
-    const { records, structureBusy } = this.state.getState();
-    const before = records[communityId];
-    const after = before && rearrange(before);
-    if (!after || structureBusy) return;
-    this.unsaved = after;
+  private async reorder(communityId: string, rearrange: Rearrange): Promise<void> {
+    if (this.state.getState().structureBusy) return;
     this.state.setState({ structureBusy: true, actionError: null });
+    const save = () => this.saveOrder(communityId, rearrange);
+    try {
+      await save().catch(async (error) => {
+        if (!(error instanceof ApiError && error.status === 409)) throw error;
+        // Another admin was faster. The place is next to a channel, wherever that is now.
+        await this.recordLoad(communityId).run();
+        await save();
+      });
+    } catch (error) {
+      this.fail(communityId, 'Не удалось изменить порядок каналов', error);
+    }
+    this.state.setState({ structureBusy: false });
+    await this.recordLoad(communityId).run();
+  }
+
+  private async saveOrder(communityId: string, rearrange: Rearrange): Promise<void> {
+    const before = this.state.getState().records[communityId];
+    const after = before && rearrange(before);
+    if (!after) return;
+    this.unsaved = after;
     this.setRecord(after);
-    let isOutdated = false;
     try {
       const response = await this.api.reorderStructure(communityId, {
         expectedCommunityUpdatedAt: before.updatedAt,
@@ -471,13 +487,8 @@ export class Communities implements AccountPart {
       this.setRecord({ ...after, updatedAt: response?.communityUpdatedAt ?? after.updatedAt });
     } catch (error) {
       this.setRecord(before);
-      isOutdated = !isRepeated && error instanceof ApiError && error.status === 409;
-      if (!isOutdated) this.fail(communityId, 'Не удалось изменить порядок каналов', error);
+      throw error;
     }
-    this.state.setState({ structureBusy: false });
-    await this.recordLoad(communityId).run();
-    // Another admin was faster. The place is next to a channel, wherever that is now.
-    if (isOutdated) await this.reorder(communityId, rearrange, true);
   }
 
   async togglePin({ communityId, id }: CommunityChannel): Promise<void> {
@@ -618,9 +629,10 @@ export class Communities implements AccountPart {
     const chatIds = channels.map(({ chatId }) => chatId).filter((id) => !this.services.isMessengerChat(id));
     this.services.hangUp(channels.map(({ id }) => id));
     try {
-      await request().catch((error) => {
-        // Only the answer was lost if the service has already said that the user is out.
-        if (this.state.getState().records[communityId]) throw error;
+      await request().catch(async (error) => {
+        // Perhaps only the answer was lost.
+        await this.list.run();
+        if (this.state.getState().communities.some(({ id }) => id === communityId)) throw error;
       });
       this.services.onChatsLeft(chatIds);
       this.drop(communityId);
