@@ -86,6 +86,7 @@ function LeaveDialog({ community, onClose }: CommunityDialogProps<'leave'>) {
 function DeleteCategoryDialog({ community, dialog, onClose }: CommunityDialogProps<'delete-category'>) {
   const communities = useCommunities();
   const { id, name } = dialog.category;
+  const tellFailure = useToldFailure(community.id, 'Не удалось удалить категорию');
   return (
     <ConfirmDialog
       open
@@ -93,7 +94,7 @@ function DeleteCategoryDialog({ community, dialog, onClose }: CommunityDialogPro
       icon={<Trash2 size={20} />}
       title={`Удалить категорию «${name}»?`}
       confirmLabel="Удалить"
-      onConfirm={() => communities.deleteCategory(community.id, id)}
+      onConfirm={() => tellFailure(() => communities.deleteCategory(community.id, id))}
       onClose={onClose}
     >
       Каналы не будут удалены. Они сохранят относительный порядок и переместятся в список без категории.
@@ -105,6 +106,7 @@ function DeleteChannelDialog({ community, dialog, onClose }: CommunityDialogProp
   const communities = useCommunities();
   const { channel } = dialog;
   const category = tellingCategory(community, channel);
+  const tellFailure = useToldFailure(community.id, 'Не удалось удалить канал');
   return (
     <ConfirmDialog
       open
@@ -112,7 +114,7 @@ function DeleteChannelDialog({ community, dialog, onClose }: CommunityDialogProp
       icon={<Trash2 size={20} />}
       title={`Удалить канал «${channel.name}»?`}
       confirmLabel="Удалить"
-      onConfirm={() => communities.deleteChannel(channel)}
+      onConfirm={() => tellFailure(() => communities.deleteChannel(channel))}
       onClose={onClose}
     >
       {category && `Категория «${category}». `}

@@ -103,6 +103,19 @@ it('keeps the last choice although the one before it reaches the service late', 
   expect(isChosen('Все сообщения')).toBe(true);
 });
 
+it('tells somebody who has closed the dialog that their choice could not be saved', async () => {
+  let fail = () => {};
+  answering = new Promise((_, reject) => {
+    fail = () => reject(new Error('Offline'));
+  });
+  await choose('Ничего');
+  cleanup();
+  fail();
+  await vi.waitFor(() =>
+    expect(communities.state.getState().actionError?.title).toBe('Не удалось изменить уведомления'),
+  );
+});
+
 it('shows a choice that was saved although the settings can not be read again', async () => {
   let saved: object | null = null;
   Object.defineProperty(stored, 'plans', {

@@ -15,9 +15,11 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dial
 import { Notice } from '../../ui/notice';
 import { RadioGroup } from '../../ui/radio-group';
 import { LoadingText } from '../../ui/skeleton';
+import { fullChannelName } from '../channel-order';
 import { useCommunities, useMutes } from '../communities-context';
 import type { CommunityDialogProps } from '../community-dialog';
 import styles from './administration.module.css';
+import { useToldFailure } from './use-saving';
 
 const MINUTE_MS = 60_000;
 const MODE_LABEL = 'Какие сообщения уведомлять';
@@ -66,13 +68,14 @@ export function NotificationsDialog({ community, dialog, onClose }: CommunityDia
   const { fields, edit, saved } = useDraft(settings ?? UNKNOWN);
   const [error, setError] = useState<string | null>(null);
   const lastSave = useRef<Promise<unknown>>(Promise.resolve());
+  const tellFailure = useToldFailure(communityId, 'Не удалось изменить уведомления');
 
   /** Shown at once; the stored values return after a failure. */
   const change = async (shown: Partial<Settings>, save: () => Promise<unknown>) => {
     edit(shown);
     setError(null);
     // One after the other: on a bad network an older choice could arrive last.
-    const saving = lastSave.current.then(save);
+    const saving = lastSave.current.then(() => tellFailure(save));
     lastSave.current = saving.catch(() => {});
     try {
       await saving;
@@ -99,7 +102,8 @@ export function NotificationsDialog({ community, dialog, onClose }: CommunityDia
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent>
         <DialogHeader title="Настройки уведомлений">
-          {channel ? `#${channel.name}` : community.name}. Глобальные настройки Nadri не изменятся.
+          {channel ? `#${fullChannelName(community, channel)}` : community.name}. Глобальные настройки Nadri
+          не изменятся.
         </DialogHeader>
         {!settings && !loadError && <LoadingText>Загрузка</LoadingText>}
         {!settings && loadError && <Notice tone="error" title={loadError} onRetry={reload} />}
