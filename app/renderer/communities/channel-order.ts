@@ -29,15 +29,29 @@ const byPosition = (one: { position: number }, other: { position: number }) => o
 export const sortedCategories = ({ categories }: Pick<Community, 'categories'>): CommunityCategory[] =>
   [...categories].sort(byPosition);
 
+/** By the list of channels: menus and searches ask for hundreds of channels at once. */
+const sharedNames = new WeakMap<readonly Named[], ReadonlySet<string>>();
+
+function sharedNamesIn(channels: readonly Named[]): ReadonlySet<string> {
+  const known = sharedNames.get(channels);
+  if (known) return known;
+  const seen = new Set<string>();
+  const shared = new Set<string>();
+  for (const name of channels.map((channel) => searchForm(channel.name))) {
+    if (seen.has(name)) shared.add(name);
+    seen.add(name);
+  }
+  sharedNames.set(channels, shared);
+  return shared;
+}
+
 /** What tells the channel from another one of the same name: each course may have its own "Homework". */
 export function tellingCategory(
   { categories, channels }: { readonly categories: readonly Named[]; readonly channels: readonly Named[] },
-  { id, name, categoryId }: Named & { readonly categoryId?: string | null },
+  { name, categoryId }: { readonly name: string; readonly categoryId?: string | null },
 ): string | null {
-  const hasNamesake = channels.some(
-    (other) => other.id !== id && searchForm(other.name) === searchForm(name),
-  );
-  return (hasNamesake && categories.find((category) => category.id === categoryId)?.name) || null;
+  if (!sharedNamesIn(channels).has(searchForm(name))) return null;
+  return categories.find(({ id }) => id === categoryId)?.name ?? null;
 }
 
 /** As it is called away from its category. */

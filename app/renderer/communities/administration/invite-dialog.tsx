@@ -7,6 +7,7 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../ui/dial
 import { Field } from '../../ui/field';
 import { Notice } from '../../ui/notice';
 import { LoadingText } from '../../ui/skeleton';
+import { fullChannelName } from '../channel-order';
 import { useCommunities } from '../communities-context';
 import type { CommunityDialogProps } from '../community-dialog';
 import styles from './administration.module.css';
@@ -50,7 +51,7 @@ export function InviteDialog({ community, dialog, onClose }: CommunityDialogProp
       <DialogContent>
         <DialogHeader title={`Пригласить в ${name}`}>
           {dialog.channel
-            ? `После вступления откроется канал #${dialog.channel.name}.`
+            ? `После вступления откроется канал #${fullChannelName(community, dialog.channel)}.`
             : 'Ссылка приглашает пользователя в Сообщество.'}
         </DialogHeader>
         {!link && !error && <LoadingText>Создаём ссылку</LoadingText>}

@@ -28,7 +28,6 @@ import { useSignedIn } from '../../core/account-context';
 import { usePageActions } from '../../core/page-actions';
 import { MenuItem, MenuLabel, MenuSeparator, MenuSlider, SubMenu } from '../../ui/menu';
 import { type ChannelGroup, fullChannelName, sortedCategories } from '../channel-order';
-import { openCommunityOf } from '../communities';
 import { useCommunities, useCommunitiesState, useVoicePresence } from '../communities-context';
 import { useOpenDialog } from '../community-dialog';
 import { canModerateVoiceParticipant } from '../members/members';
@@ -53,7 +52,7 @@ export function ChannelListMenu({ menuKey, ...props }: ChannelListMenuProps) {
   if (kind === 'category') return <CategoryItems categoryId={id} {...props} />;
   if (kind === 'person') {
     const channel = props.community.channels.find((one) => one.id === id);
-    return channel && <PersonItems channel={channel} userId={userId} />;
+    return channel && <PersonItems community={props.community} channel={channel} userId={userId} />;
   }
   return <SpaceItems />;
 }
@@ -163,7 +162,13 @@ function useHasMovablePeople(community: Community): boolean {
   });
 }
 
-function PersonItems({ channel, userId }: { channel: CommunityChannel; userId: string }) {
+interface PersonItemsProps {
+  community: Community;
+  channel: CommunityChannel;
+  userId: string;
+}
+
+function PersonItems({ community, channel, userId }: PersonItemsProps) {
   const { voice } = useCommunities();
   const { openProfile } = usePageActions();
   const { user } = useSignedIn();
@@ -175,15 +180,13 @@ function PersonItems({ channel, userId }: { channel: CommunityChannel; userId: s
   useEffect(() => {
     if (isMovable) void voice.loadDestinations(userId);
   }, [voice, isMovable, userId]);
-  const destinations = voice.destinationsOf(userId);
-  const community = useCommunitiesState(openCommunityOf);
-  const nameOf = ({ id, name }: (typeof destinations)[number]) => {
-    const destination = community?.channels.find((one) => one.id === id);
-    return community && destination ? fullChannelName(community, destination) : name;
-  };
+  const destinations = voice.destinationsOf(userId).map(({ id, name }) => {
+    const destination = community.channels.find((one) => one.id === id);
+    return { id, name: destination ? fullChannelName(community, destination) : name };
+  });
   return (
     <>
-      <MenuItem icon={<UserRound />} onClick={() => openProfile(userId, channel.name)}>
+      <MenuItem icon={<UserRound />} onClick={() => openProfile(userId, fullChannelName(community, channel))}>
         Открыть профиль
       </MenuItem>
       {userId !== user.id && <OwnHearing userId={userId} name={name} />}
@@ -191,13 +194,9 @@ function PersonItems({ channel, userId }: { channel: CommunityChannel; userId: s
         <>
           <MenuSeparator />
           <SubMenu icon={<ArrowRightLeft />} label="Переместить в канал" disabled={destinations.length === 0}>
-            {destinations.map((destination) => (
-              <MenuItem
-                key={destination.id}
-                icon={<Volume2 />}
-                onClick={() => void voice.move(userId, destination.id)}
-              >
-                {nameOf(destination)}
+            {destinations.map(({ id, name }) => (
+              <MenuItem key={id} icon={<Volume2 />} onClick={() => void voice.move(userId, id)}>
+                {name}
               </MenuItem>
             ))}
           </SubMenu>

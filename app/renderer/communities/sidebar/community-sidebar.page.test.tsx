@@ -1,16 +1,17 @@
 import type { CommunitiesClient, Community } from '@nadri/api-client';
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { SignedInContext } from '../../core/account-context';
 import { type PageActions, PageActionsContext } from '../../core/page-actions';
+import type { VoiceParticipant } from '../../core/realtime-events';
 import { Communities } from '../communities';
 import { CommunitiesContext } from '../communities-context';
 import { quietPage } from '../testing/quiet-page';
 import { type VoiceControls, VoiceControlsContext } from '../voice-controls';
 import { CommunitySidebar } from './community-sidebar';
 
-const community = (id: string) =>
+const community = (id: string, structure = {}) =>
   ({
     id,
     name: id,
@@ -18,6 +19,7 @@ const community = (id: string) =>
     categories: [],
     channels: [],
     currentMember: { effectivePermissions: ['MANAGE_CHANNELS', 'MANAGE_COMMUNITY'] },
+    ...structure,
   }) as unknown as Community;
 
 let finishSaving = () => {};
@@ -37,20 +39,24 @@ afterEach(() => {
 });
 
 const voiceControls = {
-  state: createStore(() => ({ error: null, connection: null })),
+  state: createStore(() => ({ status: 'idle', error: null, connection: null, participantAudio: {} })),
+  levels: createStore(() => ({ speakingUserIds: [], audioLevels: {} })),
+  transition: createStore(() => ({ phase: 'idle' })),
 } as unknown as VoiceControls;
 
-async function openSidebar(): Promise<Communities> {
+async function openSidebar(more: Record<string, () => unknown> = {}): Promise<Communities> {
   const answers: Record<string, (id: string) => unknown> = {
     getCommunities: () => ({ communities: [community('club'), community('city')] }),
     getCommunity: (id) => ({ community: community(id) }),
     getPinnedChannels: () => ({ channelIds: [] }),
+    getChannelMembers: () => ({ members: [] }),
     getRoles: () => ({ roles: [] }),
     getNotificationSettings: () => ({ settings: { muted: false } }),
     createCategory: () => saving({}),
     createChannel: () => saving({ channel: { id: 'new' } }),
     updateCommunity: () => saving({}),
     createCommunity: () => saving({ community: { id: 'new' } }),
+    ...more,
   };
   const communities = new Communities({
     userId: 'anna',
@@ -136,4 +142,56 @@ it.each([
     await endSaving();
     expect(openChannel).toHaveBeenCalledTimes(isClosed ? 0 : 1);
   }
+});
+
+it('tells channels of the same name apart where their category is not to be seen', async () => {
+  const channel = (id: string, name: string, categoryId: string, type = 'text') => ({
+    id,
+    name,
+    categoryId,
+    type,
+    communityId: 'club',
+    chatId: `chat-${id}`,
+    position: 0,
+    unreadCount: 0,
+    effectivePermissions: ['VIEW_CHANNEL', 'MANAGE_CHANNELS', 'MOVE_MEMBERS'],
+  });
+  const school = community('club', {
+    ownerId: 'anna',
+    categories: [
+      { id: 'a1', name: 'Английский А1', position: 0 },
+      { id: 'a2', name: 'Английский А2', position: 1 },
+    ],
+    channels: [
+      channel('homework1', 'Домашка', 'a1'),
+      channel('homework2', 'домашка', 'a2'),
+      channel('news', 'Новости', 'a2'),
+      channel('lesson1', 'Урок', 'a1', 'voice'),
+      channel('lesson2', 'Урок', 'a2', 'voice'),
+    ],
+  });
+  const communities = await openSidebar({
+    getCommunity: () => ({ community: school }),
+    getPinnedChannels: () => ({ channelIds: ['homework1', 'homework2', 'news'] }),
+    getVoiceMoveDestinations: () => ({ channels: [{ id: 'lesson2', name: 'Урок' }] }),
+  });
+  const pinned = within(await screen.findByRole('region', { name: 'Закреплённые' }));
+  const rows = pinned.getAllByRole('listitem');
+  expect(rows.map(({ textContent }) => textContent)).toEqual([
+    'ДомашкаАнглийский А1',
+    'домашкаАнглийский А2',
+    'Новости',
+  ]);
+
+  fireEvent.contextMenu(pinned.getByRole('button', { name: /^домашка/ }));
+  fireEvent.click(await screen.findByRole('menuitem', { name: 'Удалить канал' }));
+  expect((await screen.findByRole('alertdialog')).textContent).toContain('Английский А2');
+  fireEvent.click(screen.getByRole('button', { name: 'Отмена' }));
+  await vi.waitFor(() => expect(screen.queryByRole('alertdialog')).toBeNull());
+
+  const ivan = { userId: 'ivan', displayName: 'Иван' } as VoiceParticipant;
+  act(() => communities.voice.state.setState({ people: { lesson1: [ivan] } }));
+  fireEvent.contextMenu(await screen.findByRole('button', { name: /^Иван/ }));
+  fireEvent.click(await screen.findByRole('menuitem', { name: 'Переместить в канал' }));
+  await screen.findByRole('menuitem', { name: 'Урок · Английский А2' });
 });
