@@ -13,18 +13,15 @@ export function useAction() {
     running.current = true;
     setBusy(true);
     setError(null);
-    let over = () => {};
     try {
       const work = action();
       // It may take several requests, and would stay half done.
-      over = beforeClosing(() => work);
-      await work;
+      await work.finally(beforeClosing(() => work));
       return true;
     } catch (failure) {
       setError(userErrorMessage(failure));
       return false;
     } finally {
-      over();
       running.current = false;
       setBusy(false);
     }
