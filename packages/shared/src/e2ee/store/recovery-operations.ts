@@ -171,6 +171,15 @@ function readingKey(record: CryptoRecord, sealed: SealedSnapshot): [privateKey: 
   return [accountKey, RECOVERY_RECIPIENT];
 }
 
+/**
+ * Whoever makes backups has the history. What a restore has opened that went no further, or that another identity of this device
+ * has begun, is only a second copy, with the account's private keys.
+ */
+function forgetUnusedRestores(record: CryptoRecord): void {
+  if (!record.restorePending?.operationId) delete record.restorePending;
+  for (const { secret } of record.retiredIdentities ?? []) delete secret.restorePending;
+}
+
 type Histories = CryptoRecord['historyByChat'];
 
 /** Compared by content, because members read from a backup have another order. */
@@ -265,6 +274,7 @@ export const recoveryOperations: HandoffFamily = {
     recovery.version = version;
     recovery.contentHash = pending.contentHash;
     delete recovery.pending;
+    forgetUnusedRestores(record);
     return { saved: true };
   },
 
