@@ -82,6 +82,7 @@ function Controls({ recording }: { recording: MeetingRecordings }) {
       <Button
         small
         busy={isBusy}
+        data-purpose={isRunning ? 'stop' : 'request'}
         disabled={!isRunning && isUnavailable}
         onClick={isRunning ? recording.stop : recording.request}
       >
@@ -92,10 +93,9 @@ function Controls({ recording }: { recording: MeetingRecordings }) {
 }
 
 function OwnRecordings({ recording }: { recording: MeetingRecordings }) {
-  const { recordings, isBusy, isDownloading } = useStore(recording.state);
+  const { recordings, isBusy, downloadingId } = useStore(recording.state);
   const [isOpen, setOpen] = useState(false);
   const [deleted, setDeleted] = useState<MeetingRecording | null>(null);
-  const [downloaded, setDownloaded] = useState<MeetingRecording | null>(null);
   return (
     <>
       <Popover open={isOpen} onOpenChange={setOpen}>
@@ -112,14 +112,10 @@ function OwnRecordings({ recording }: { recording: MeetingRecordings }) {
                   {RECORDING_STATES[one.state]?.hasFile && (
                     <Button
                       small
-                      // Hours of video take minutes.
-                      busy={isDownloading && one.id === downloaded?.id}
+                      busy={downloadingId === one.id}
                       busyLabel="Скачивается…"
-                      disabled={isDownloading && one.id !== downloaded?.id}
-                      onClick={() => {
-                        setDownloaded(one);
-                        void recording.download(one);
-                      }}
+                      disabled={downloadingId !== null && downloadingId !== one.id}
+                      onClick={() => void recording.download(one)}
                     >
                       Скачать
                     </Button>

@@ -53,7 +53,8 @@ test('asks for consent also when the account is refused', async () => {
   responses['/meetings/recordings'] = () => new Response(null, { status: 401 });
   const { state } = open();
   await vi.advanceTimersByTimeAsync(0);
-  expect(state.getState()).toMatchObject({ current: recording, hasAnswered: false, isUnavailable: false });
+  expect(isAskedForConsent(state.getState())).toBe(true);
+  expect(state.getState().isUnavailable).toBe(false);
 });
 
 test("asks for consent while the account's own recordings are still being read", async () => {
@@ -77,7 +78,7 @@ test('does not ask again because of a response from before the consent', async (
   await recordings.answer(true);
   finishOld(Response.json({ recording, accepted: false }));
   await vi.advanceTimersByTimeAsync(0);
-  expect(recordings.state.getState().hasAnswered).toBe(true);
+  expect(isAskedForConsent(recordings.state.getState())).toBe(false);
 });
 
 test('asks only once, also while the service can not be reached: the question covers the meeting', async () => {
@@ -100,7 +101,23 @@ test('asks only once, also while the service can not be reached: the question co
   await answering;
   expect(answers).toEqual([{ accepted: false }]);
   await vi.advanceTimersByTimeAsync(0);
-  expect(recordings.state.getState()).toMatchObject({ hasAnswered: true, error: null });
+  expect(isAsked()).toBe(false);
+  expect(recordings.state.getState().error).toBeNull();
+});
+
+test('asks about the next recording while the answer about the last one is still being sent', async () => {
+  const recordings = open();
+  await vi.advanceTimersByTimeAsync(0);
+  let arrive = (_: Response) => {};
+  responses['/consent'] = () => new Promise((resolve) => (arrive = resolve));
+  const answering = recordings.answer(false);
+  const next = { ...recording, id: 'r2' };
+  responses['/link/recording'] = () => Response.json({ recording: next, accepted: false });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(isAskedForConsent(recordings.state.getState())).toBe(true);
+  arrive(Response.json({}));
+  await answering;
+  expect(recordings.state.getState().current).toEqual(next);
 });
 
 test('asks again when the service has refused the answer', async () => {
@@ -129,13 +146,29 @@ test('repeats a failed request under its key, and forgets it with another mode',
   expect(recordings.state.getState()).toMatchObject({ isBusy: false, error: expect.any(String) });
 });
 
+test('requests another recording although the answer to the last request was lost', async () => {
+  responses['/link/recording'] = () => Response.json({ recording: null, accepted: false });
+  const recordings = open();
+  await vi.advanceTimersByTimeAsync(0);
+  const keys: unknown[] = [];
+  responses['/link/recording'] = ({ requestKey }) => {
+    if (!requestKey) return Response.json({ recording: { ...recording, state: 'ready' }, accepted: true });
+    keys.push(requestKey);
+    return Promise.reject(new TypeError('offline'));
+  };
+  await recordings.request();
+  await vi.advanceTimersByTimeAsync(2000);
+  await recordings.request();
+  expect(new Set(keys).size).toBe(2);
+});
+
 test('stops the running recording also while an older one is being downloaded', async () => {
   const recordings = open();
   await vi.advanceTimersByTimeAsync(0);
   responses['/file'] = () => new Promise(() => {});
   responses['/stop'] = () => Response.json({});
   void recordings.download({ ...recording, id: 'r0' });
-  expect(recordings.state.getState()).toMatchObject({ isBusy: false, isDownloading: true });
+  expect(recordings.state.getState()).toMatchObject({ isBusy: false, downloadingId: 'r0' });
   await recordings.stop();
   expect(requests).toContainEqual(expect.stringMatching(/^POST .*\/recordings\/r1\/stop$/));
 });

@@ -22,16 +22,14 @@ interface RecordingsState {
   readonly isUnavailable: boolean;
   /** Of this meeting. */
   readonly current: MeetingRecording | null;
-  /** The user has responded to the question about the current recording. */
-  readonly hasAnswered: boolean;
-  /** The response is being sent. */
-  readonly isAnswering: boolean;
+  /** The id of the last recording that the user was asked about and has answered, also while the answer is being sent. */
+  readonly answeredId: string | null;
   /** Of all meetings of this account. */
   readonly recordings: readonly MeetingRecording[];
   readonly mode: RecordingMode;
   readonly isBusy: boolean;
-  /** Apart, since it may take long: what is being recorded can be stopped meanwhile. */
-  readonly isDownloading: boolean;
+  /** The id of the recording that is being downloaded. It may take long, and what is being recorded can be stopped meanwhile. */
+  readonly downloadingId: string | null;
   readonly error: string | null;
 }
 
@@ -48,8 +46,8 @@ export const isActive = (recording: MeetingRecording | null): boolean =>
   RECORDING_STATES[recording?.state ?? '']?.isActive === true;
 
 /** The question covers the buttons for muting and leaving, so it goes as soon as the user has responded. */
-export const isAskedForConsent = ({ current, hasAnswered, isAnswering }: RecordingsState): boolean =>
-  current?.state === 'consenting' && !hasAnswered && !isAnswering;
+export const isAskedForConsent = ({ current, answeredId }: RecordingsState): boolean =>
+  current?.state === 'consenting' && current.id !== answeredId;
 
 /** The recording of one meeting, and those that the account already has. */
 export class MeetingRecordings {
@@ -57,12 +55,11 @@ export class MeetingRecordings {
     isEnabled: false,
     isUnavailable: false,
     current: null,
-    hasAnswered: false,
-    isAnswering: false,
+    answeredId: null,
     recordings: [],
     mode: 'audio',
     isBusy: false,
-    isDownloading: false,
+    downloadingId: null,
     error: null,
   }));
   private closing = new AbortController();
@@ -113,9 +110,12 @@ export class MeetingRecordings {
     const request = meetingRequest(`/${link}/recording`, { token, signal: limitedSignal(signal) });
     const { recording, accepted } = await readAnswer(currentRecording, request);
     if (signal.aborted || actions !== this.actions) return;
+    const { current } = this.state.getState();
     // It is in the list as well.
-    if (recording?.state !== this.state.getState().current?.state) this.listedAt = Number.NEGATIVE_INFINITY;
-    this.set({ current: recording, hasAnswered: accepted });
+    if (recording?.state !== current?.state) this.listedAt = Number.NEGATIVE_INFINITY;
+    // The request has arrived, although its answer was lost: the next one is for another recording.
+    if (recording?.id !== current?.id) this.requestKey = null;
+    this.set({ current: recording, ...(recording && accepted && { answeredId: recording.id }) });
   }
 
   private async readOwn(signal: AbortSignal): Promise<void> {
@@ -148,20 +148,28 @@ export class MeetingRecordings {
       const request = this.organize(`/${this.services.link}/recording`, 'POST', body);
       const current = await readAnswer(meetingRecording, request);
       this.requestKey = null;
-      this.set({ current, hasAnswered: false });
+      this.set({ current });
     });
 
   readonly stop = () =>
     this.run(() => this.organize(`/recordings/${this.state.getState().current?.id}/stop`, 'POST'));
 
-  answer(accepted: boolean): Promise<void> {
-    return this.run(async () => {
-      const { current } = this.state.getState();
-      if (!current) return;
-      await this.sendAnswer(current, accepted);
-      const refused = { ...current, state: 'failed', failure: 'Участник отказался от записи' };
-      this.set({ hasAnswered: true, current: accepted ? current : refused });
-    }, 'isAnswering');
+  async answer(accepted: boolean): Promise<void> {
+    const state = this.state.getState();
+    const { current: asked } = state;
+    if (!asked || !isAskedForConsent(state)) return;
+    this.set({ answeredId: asked.id });
+    const isSent = await this.attempt(() => this.sendAnswer(asked, accepted));
+    // Meanwhile the user may have been asked about another recording.
+    const { answeredId, current } = this.state.getState();
+    if (!isSent) {
+      if (answeredId === asked.id) this.set({ answeredId: null });
+      return;
+    }
+    if (!accepted && current?.id === asked.id) {
+      this.set({ current: { ...current, state: 'failed', failure: 'Участник отказался от записи' } });
+    }
+    this.acted();
   }
 
   /** Tries until the service can be reached: nobody is asked twice. */
@@ -185,8 +193,11 @@ export class MeetingRecordings {
     return this.run(() => this.organize(`/recordings/${id}`, 'DELETE'));
   }
 
-  download(recording: MeetingRecording): Promise<void> {
-    return this.run(() => downloadRecording(recording, this.services.client.getToken()), 'isDownloading');
+  async download(recording: MeetingRecording): Promise<void> {
+    if (this.state.getState().downloadingId) return;
+    this.set({ downloadingId: recording.id });
+    await this.attempt(() => downloadRecording(recording, this.services.client.getToken()));
+    this.set({ downloadingId: null });
   }
 
   closeError(): void {
@@ -198,19 +209,23 @@ export class MeetingRecordings {
     return meetingRequest(path, { method, token, signal: limitedSignal(), ...(body && { body }) });
   }
 
-  private async run(
-    action: () => Promise<unknown>,
-    mark: 'isBusy' | 'isAnswering' | 'isDownloading' = 'isBusy',
-  ): Promise<void> {
-    if (this.state.getState()[mark]) return;
-    this.set({ [mark]: true, error: null });
+  private async run(action: () => Promise<unknown>): Promise<void> {
+    if (this.state.getState().isBusy) return;
+    this.set({ isBusy: true });
+    if (await this.attempt(action)) this.acted();
+    this.set({ isBusy: false });
+  }
+
+  /** Resolves with whether it worked, and shows why it did not. */
+  private async attempt(action: () => Promise<unknown>): Promise<boolean> {
+    this.set({ error: null });
     try {
       await action();
-      this.acted();
+      return true;
     } catch (error) {
       this.set({ error: userErrorMessage(error) });
+      return false;
     }
-    this.set({ [mark]: false });
   }
 
   /** Shows at once what an action has changed. */
