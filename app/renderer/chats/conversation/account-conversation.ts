@@ -12,13 +12,16 @@ import {
 } from '../../core/user-error-message';
 import type { MessageActionKind } from '../../e2ee/actions';
 import { isCryptoNetworkError, isOnItsWay } from '../../e2ee/transport-errors';
-import type { BegunChange, ChosenMessage, Progress } from './begun-changes';
+import { isRetryable } from '../composer/outbox-delivery-queue';
+import type { BegunChange, ChosenMessage, Done } from './begun-changes';
 import type { Conversation } from './conversation';
 import { asDeleted } from './plain-history';
 import { ProtectedHistory } from './protected-history';
 import { PINS_FAILED_TEXT, ShownConversation } from './shown-conversation';
 
 const DELIVERY_CHECK_MS = 1_500;
+/** Of what was begun in a page that has ended, whatever fails longer than this is told to the user. */
+const GIVE_UP_MS = 24 * 3_600_000;
 const MISSED = {
   title: 'Часть новых сообщений здесь не открыть',
   reason: 'Они отправлены раньше, чем это устройство подключилось к чату. Попросите прислать их ещё раз.',
@@ -268,8 +271,8 @@ export class AccountConversation extends ShownConversation implements Conversati
       const id = message && (message.serverId ?? message.id);
       return { messageId, id, takeBack: id ? this.pending.add([id], asDeleted) : () => {} };
     });
-    const chosen = deletions.flatMap(({ id }) => (id ? { id } : []));
-    const note = this.services.begin({ chatId: this.chatId, messages: chosen });
+    const messages = deletions.flatMap(({ id }) => (id ? { id } : []));
+    const done = this.services.begin({ chatId: this.chatId, messages });
     for (const { messageId, id, takeBack } of deletions) {
       try {
         if (!id) throw new Error('Message not found');
@@ -288,10 +291,11 @@ export class AccountConversation extends ShownConversation implements Conversati
         console.warn('[chats] a message could not be deleted', error);
         failed.push(messageId);
         reason = error;
+      } finally {
+        if (id) done(id);
       }
       takeBack();
     }
-    note([]);
     this.showUndeleted(failed, reason);
     void this.services.list.refresh();
     return failed;
@@ -331,11 +335,11 @@ export class AccountConversation extends ShownConversation implements Conversati
         const copy = { id: copyId, senderId, senderName: nameOf(message), hasFiles: !!attachments?.length };
         return { id: serverId, copy: { ...copy, ...content } };
       });
-    const note = this.services.begin({ chatId: this.chatId, targetChatId, messages });
+    const done = this.services.begin({ chatId: this.chatId, targetChatId, messages });
     try {
-      for (const [index, message] of messages.entries()) {
+      for (const message of messages) {
         await this.forwardOne(message, targetChatId);
-        note(messages.slice(index + 1));
+        done(message.id);
         this.unfinishedForwards.delete(keyOf(message.id));
         const shownId = this.find(message.id)?.id;
         this.state.setState(({ selectedMessageIds }) => ({
@@ -345,7 +349,7 @@ export class AccountConversation extends ShownConversation implements Conversati
     } catch (error) {
       throw withoutPromise(error);
     } finally {
-      note([]);
+      done(...messages.map(({ id }) => id));
       refreshChat(targetChatId);
       void list.refresh();
     }
@@ -374,31 +378,45 @@ export class AccountConversation extends ShownConversation implements Conversati
     await protectedChats.sendCopy(targetChatId, copy.id, text ?? '', { contentFormat, messageData });
   }
 
-  /** Goes on with what the user had begun in a page that has ended. Fails if another try may help. */
-  goOn(change: BegunChange, note: Progress): Promise<void> {
-    return this.follow(this.finish(change, note));
+  /** Goes on with what the user had begun in a page that has ended. */
+  goOn(change: BegunChange, done: Done): Promise<void> {
+    return this.follow(this.finish(change, done));
   }
 
-  private async finish({ messages, targetChatId }: BegunChange, note: Progress): Promise<void> {
-    const title = targetChatId ? 'Не удалось переслать сообщение' : 'Не удалось удалить сообщение';
+  private async finish(
+    { messages, targetChatId, failingSince = Date.now() }: BegunChange,
+    done: Done,
+  ): Promise<void> {
     const ids = messages.map(({ id }) => id);
     const takeBack = targetChatId ? () => {} : this.pending.add(ids, asDeleted);
-    try {
-      for (const [index, message] of messages.entries()) {
+    const failed: string[] = [];
+    let reason: unknown;
+    let onItsWay: unknown;
+    for (const message of messages) {
+      try {
         await (targetChatId
           ? this.forwardOne(message, targetChatId)
-          : this.inOrder(() => this.deleteOne(message.id))
-        ).catch((error) => {
-          if (isOnItsWay(error)) return;
-          if (isUnanswered(error) || error instanceof TypeError) throw error;
-          this.showErrorUntil(() => !targetChatId && !!this.find(message.id)?.isDeleted, title, error);
-        });
-        note(messages.slice(index + 1));
+          : this.inOrder(() => this.deleteOne(message.id)));
+      } catch (error) {
+        if (isOnItsWay(error)) onItsWay = error;
+        else if (isRetryable(error, true) && Date.now() - failingSince < GIVE_UP_MS) {
+          if (this.services.isConnected()) continue;
+          // Each of the others would take as long to fail.
+          break;
+        } else {
+          failed.push(message.id);
+          reason = error;
+        }
       }
-    } finally {
-      takeBack();
-      if (targetChatId) this.services.refreshChat(targetChatId);
+      done(message.id);
     }
+    if (targetChatId) this.services.refreshChat(targetChatId);
+    void this.settle(onItsWay).then(() => {
+      takeBack();
+      if (failed.length === 0) return;
+      if (targetChatId) this.showActionError('Не удалось переслать сообщение', withoutPromise(reason));
+      else this.showUndeleted(failed, reason);
+    });
   }
 
   // Messages on their way out

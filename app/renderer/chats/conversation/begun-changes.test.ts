@@ -1,79 +1,160 @@
-import { expect, test, vi } from 'vitest';
+import { ApiError } from '@nadri/api-client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PlayedDisk, playLocks } from '../composer/testing/played-window';
-import { type BegunChange, BegunChanges, type Progress } from './begun-changes';
+import { listed, minutes, PlayedService, record, userId } from '../testing/played-chats';
+import { AccountConversation } from './account-conversation';
+import { BegunChanges } from './begun-changes';
 
-const copy = { senderId: 'boris', senderName: 'Борис', hasFiles: true };
-const chosen = ['m1', 'm2', 'm3'].map((id) => ({ id, copy: { ...copy, id: `copy of ${id}` } }));
-const change = { chatId: 'jury', targetChatId: 'show', messages: chosen };
-
-function play() {
-  const disk = new PlayedDisk();
-  const locks = playLocks();
-  const held: string[] = [];
-  const open = () => {
-    let connect = () => {};
-    const done: string[] = [];
-    const goOn = vi.fn(async ({ messages }: BegunChange, note: Progress) => {
-      for (const [index, { id }] of messages.entries()) {
-        done.push(id);
-        note(messages.slice(index + 1));
-      }
-    });
-    const changes = new BegunChanges({
-      userId: 'anna',
-      runtime: disk.store,
-      locks,
-      realtime: {
-        on: (_event: string, listener: () => void) => {
-          connect = listener;
-        },
-        off: () => {},
-      } as never,
-      protectedChats: { unsentMessages: async () => [...held] },
-      goOn,
-    });
-    return { changes, done, goOn, stop: changes.start(), connect: () => connect() };
-  };
-  return { disk, held, open };
-}
-
-const aMoment = () => new Promise((resolve) => setTimeout(resolve, 20));
-
-test('a copy that its user takes back after the restart is not sent anew', async () => {
-  const { held, open } = play();
-  const first = open();
-  first.changes.begin(change)(chosen.slice(1));
-  await aMoment();
-  first.stop();
-  // It was going up when the application ended, and goes on by itself.
-  held.push('copy of m2');
-  const second = open();
-  await aMoment();
-  held.pop();
-  second.connect();
-  await vi.waitFor(() => expect(second.done).toEqual(['m3']));
-  await aMoment();
-  second.connect();
-  await aMoment();
-  expect(second.done).toEqual(['m3']);
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  for (const name of ['warn', 'error'] as const) vi.spyOn(console, name).mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
 });
 
-test('another tab goes on only once the first is closed, and a lost connection is waited for', async () => {
-  const { disk, open } = play();
-  const first = open();
-  first.changes.begin(change);
+const aMoment = () => new Promise((resolve) => setTimeout(resolve, 20));
+const noAnswer = () => new Promise<never>(() => {});
+
+/** One device with the chats "jury", which has three messages, and "show". */
+async function play() {
+  const service = new PlayedService(listed('jury', 'legacy_plain'), listed('show', 'legacy_plain'));
+  service.records = minutes(1, 3).map((minute) => record(minute));
+  await service.list.refresh();
+  const disk = new PlayedDisk();
+  const locks = playLocks();
+  /** The copies that the protected store sends by itself. */
+  const held: string[] = [];
+  const openPage = async () => {
+    let connect = () => {};
+    const changes: BegunChanges = new BegunChanges({
+      userId,
+      runtime: disk.store,
+      locks,
+      realtime: { on: (_: string, listener: () => void) => (connect = listener), off: () => {} } as never,
+      protectedChats: { unsentMessages: async () => [...held] },
+      goOn: (change, done) => conversation.goOn(change, done),
+    });
+    const services = { ...service.services, begin: changes.begin.bind(changes) };
+    const conversation = new AccountConversation('jury', services);
+    await conversation.load();
+    const close = changes.start();
+    await aMoment();
+    return {
+      conversation,
+      close,
+      connect: () => connect(),
+      error: () => conversation.state.getState().actionError,
+    };
+  };
+  const { deleteMessage, forwardMessage } = service.chatsApi;
+  const deleted = () => deleteMessage.mock.calls.map((call: unknown[]) => call[1]);
+  const forwarded = () => forwardMessage.mock.calls.map((call: unknown[]) => [call[1], call[3]]);
+  const isForgotten = () => Object.keys(disk.store.drafts.entries).length === 0;
+  return { service, held, openPage, deleteMessage, forwardMessage, deleted, forwarded, isForgotten };
+}
+
+test('what is shown as deleted is deleted for everybody, though the page ends before', async () => {
+  const { openPage, deleteMessage, deleted, isForgotten } = await play();
+  const first = await openPage();
+  deleteMessage.mockResolvedValueOnce({}).mockImplementationOnce(noAnswer);
+  void first.conversation.deleteMessages(['m1', 'm2', 'm3']);
+  expect(first.conversation.state.getState().messages.every(({ isDeleted }) => isDeleted)).toBe(true);
+  await vi.waitFor(() => expect(deleted()).toEqual(['m1', 'm2']));
   await aMoment();
-  const second = open();
+  // Another tab leaves it to the first one.
+  const second = await openPage();
   second.connect();
   await aMoment();
-  expect(second.goOn).not.toHaveBeenCalled();
-  first.stop();
-  second.goOn.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  expect(deleted()).toHaveLength(2);
+  first.close();
+  second.connect();
+  await vi.waitFor(() => expect(deleted()).toEqual(['m1', 'm2', 'm2', 'm3']));
+  await vi.waitFor(() => expect(isForgotten()).toBe(true));
+});
+
+test('the rest of several chosen messages is forwarded by the next page, each once', async () => {
+  const { openPage, forwardMessage, forwarded, isForgotten } = await play();
+  const first = await openPage();
+  forwardMessage.mockResolvedValueOnce({}).mockImplementationOnce(noAnswer);
+  void first.conversation.forward(['m1', 'm2', 'm3'], 'show', () => 'Борис');
+  await vi.waitFor(() => expect(forwarded()).toHaveLength(2));
+  await aMoment();
+  first.close();
+  (await openPage()).connect();
+  await vi.waitFor(() => expect(isForgotten()).toBe(true));
+  const [, [, copyId] = []] = forwarded();
+  expect(forwarded().slice(2)).toEqual([
+    ['m2', copyId],
+    ['m3', expect.any(String)],
+  ]);
+});
+
+test('a copy that its user takes back after the restart is not sent anew', async () => {
+  const { held, openPage, forwardMessage, forwarded, isForgotten } = await play();
+  const first = await openPage();
+  forwardMessage.mockImplementationOnce(noAnswer);
+  void first.conversation.forward(['m1', 'm2'], 'show', () => 'Борис');
+  await vi.waitFor(() => expect(forwarded()).toHaveLength(1));
+  await aMoment();
+  first.close();
+  // It was going up when the application ended, and goes on by itself.
+  held.push(String(forwarded()[0]![1]));
+  const second = await openPage();
+  held.pop();
+  second.connect();
+  await vi.waitFor(() => expect(isForgotten()).toBe(true));
+  expect(forwarded().map(([id]) => id)).toEqual(['m1', 'm2']);
+});
+
+test('a message that cannot be deleted keeps no other waiting, and is given up after a day', async () => {
+  const { openPage, deleteMessage, deleted, isForgotten } = await play();
+  const first = await openPage();
+  deleteMessage.mockImplementationOnce(noAnswer);
+  void first.conversation.deleteMessages(['m1', 'm2', 'm3']);
+  await aMoment();
+  first.close();
+  deleteMessage.mockClear();
+  deleteMessage.mockImplementation(async (...[, id]: unknown[]) => {
+    if (id === 'm1') throw new ApiError('Bad gateway', 502);
+    if (id === 'm2') throw new ApiError('Not allowed', 403);
+    return {};
+  });
+  const second = await openPage();
+  second.connect();
+  await vi.waitFor(() => expect(deleted()).toEqual(['m1', 'm2', 'm3']));
+  await vi.waitFor(() => expect(second.error()?.title).toBe('Не удалось удалить сообщение'));
+  second.conversation.clearActionError();
+  await aMoment();
+  second.connect();
+  await vi.waitFor(() => expect(deleted()).toEqual(['m1', 'm2', 'm3', 'm1']));
+  await aMoment();
+  expect([second.error(), isForgotten()]).toEqual([null, false]);
+  vi.setSystemTime(Date.now() + 25 * 3_600_000);
+  second.connect();
+  await vi.waitFor(() => expect(second.error()?.title).toBe('Не удалось удалить сообщение'));
+  await vi.waitFor(() => expect(isForgotten()).toBe(true));
+});
+
+test('what fails because the connection is lost again goes on with the next one', async () => {
+  const { service, openPage, deleteMessage, deleted, isForgotten } = await play();
+  const first = await openPage();
+  deleteMessage.mockImplementationOnce(noAnswer);
+  void first.conversation.deleteMessages(['m1', 'm2']);
+  await aMoment();
+  first.close();
+  deleteMessage.mockClear();
+  const second = await openPage();
+  let fail = (_: Error) => {};
+  deleteMessage.mockImplementationOnce(() => new Promise((_, reject) => (fail = reject)));
+  second.connect();
+  await vi.waitFor(() => expect(deleted()).toEqual(['m1']));
+  // The new connection comes before the old request has failed.
   second.connect();
   await aMoment();
-  expect(second.done).toEqual([]);
-  second.connect();
-  await vi.waitFor(() => expect(second.done).toEqual(['m1', 'm2', 'm3']));
-  await aMoment();
-  expect(disk.store.drafts.entries).toEqual({});
+  service.connected = false;
+  fail(new TypeError('Failed to fetch'));
+  await vi.waitFor(() => expect(deleted()).toEqual(['m1', 'm1', 'm2']));
+  await vi.waitFor(() => expect(isForgotten()).toBe(true));
 });

@@ -2,12 +2,14 @@ import type { Message } from '../../content/message';
 import type { AccountPart } from '../../core/account-part';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
+import { SingleRuns } from '../../core/single-run';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { PageRecords, type PageRecordsServices } from '../page-records';
 
 /** A message that is to be deleted or forwarded. */
 export interface ChosenMessage {
   readonly id: string;
+  /** Of one that is to be forwarded. */
   readonly copy?: MessageCopy;
 }
 
@@ -20,23 +22,25 @@ interface MessageCopy extends Partial<Pick<Message, 'text' | 'contentFormat'>> {
   readonly hasFiles: boolean;
 }
 
-/** Messages of one chat that are to be deleted, or forwarded to another one. */
+/** Messages of one chat that are still to be deleted, or forwarded to another one. */
 export interface BegunChange {
   readonly id: string;
   readonly pageId: string;
   readonly chatId: string;
   readonly targetChatId?: string | undefined;
   readonly messages: readonly ChosenMessage[];
+  /** When going on with it failed for the first time. */
+  readonly failingSince?: number;
 }
 
-/** Notes which messages are left. */
-export type Progress = (left: readonly ChosenMessage[]) => void;
+/** Called with the messages for which nothing is left to do, also because it has failed for good. */
+export type Done = (...messageIds: string[]) => void;
 
 interface BegunChangesServices extends PageRecordsServices {
   readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
   readonly protectedChats: Pick<ProtectedChats, 'unsentMessages'>;
-  /** Fails if another try may help. */
-  goOn(change: BegunChange, note: Progress): Promise<void>;
+  /** Never fails. What isn't done afterwards is tried again. */
+  goOn(change: BegunChange, done: Done): Promise<void>;
 }
 
 /**
@@ -45,8 +49,9 @@ interface BegunChangesServices extends PageRecordsServices {
  */
 export class BegunChanges implements AccountPart {
   private readonly stored: PageRecords<BegunChange>;
-  /** Of pages that have ended. They wait for the next connection. */
-  private left: readonly BegunChange[] = [];
+  /** Of pages that have ended, by id. Each new connection goes on with them. */
+  private readonly left = new Map<string, BegunChange>();
+  private readonly tries = new SingleRuns();
 
   constructor(private readonly services: BegunChangesServices) {
     this.stored = new PageRecords('changes', services);
@@ -54,27 +59,24 @@ export class BegunChanges implements AccountPart {
 
   start(): () => void {
     const end = this.stored.hold();
-    const takeOver = async () => {
-      const taken = (change: BegunChange) => {
-        this.left = [...this.left, change];
-      };
-      // The next connection tries again.
-      await this.stored.takeOver(taken, (change) => this.withoutHeld(change)).catch(() => {});
-    };
     // At once: whoever then takes a copy back must not find it sent anew.
-    const first = takeOver();
+    const first = this.takeOver();
     const goOn = async () => {
       await first;
-      await takeOver();
-      const { left } = this;
-      this.left = [];
-      for (const change of left) void this.goOn(change);
+      await this.takeOver();
+      for (const id of this.left.keys()) void this.tries.of(id, () => this.goOn(id)).run();
     };
     const unsubscribe = subscribeRealtime(this.services.realtime, { 'realtime:ready': () => void goOn() });
     return () => {
       unsubscribe();
       end();
     };
+  }
+
+  private async takeOver(): Promise<void> {
+    const taken = (change: BegunChange) => void this.left.set(change.id, change);
+    // The next connection tries again.
+    await this.stored.takeOver(taken, (change) => this.withoutHeld(change)).catch(() => {});
   }
 
   /** Copies that the protected store has go out by themselves, unless their user takes them back. */
@@ -89,31 +91,33 @@ export class BegunChanges implements AccountPart {
     this.stored.signedOut();
   }
 
-  begin(change: Pick<BegunChange, 'chatId' | 'targetChatId' | 'messages'>): Progress {
-    const note = this.noteOf({ ...change, id: crypto.randomUUID(), pageId: this.stored.pageId });
-    note(change.messages);
-    return note;
+  begin(change: Pick<BegunChange, 'chatId' | 'targetChatId' | 'messages'>): Done {
+    const done = this.keep({ ...change, id: crypto.randomUUID(), pageId: this.stored.pageId });
+    done();
+    return done;
   }
 
-  private noteOf(change: BegunChange): Progress {
-    return (messages) =>
-      void this.stored.write(change.id, messages.length > 0 ? { ...change, messages } : null);
-  }
-
-  private async goOn(change: BegunChange): Promise<void> {
+  /** Returns a function that takes messages out of the change's record, and returns what is left. */
+  private keep(change: BegunChange): (...messageIds: string[]) => BegunChange {
     let rest = change;
-    const note = this.noteOf(change);
-    try {
-      await this.services.goOn(change, (messages) => {
-        rest = { ...change, messages };
-        note(messages);
-      });
-      note([]);
-    } catch (error) {
-      console.warn('[chats] what was begun before waits for the next connection', error);
-      rest = await this.withoutHeld(rest).catch(() => rest);
-      note(rest.messages);
-      this.left = [...this.left, rest];
-    }
+    return (...messageIds) => {
+      const messages = rest.messages.filter(({ id }) => !messageIds.includes(id));
+      rest = { ...rest, messages };
+      void this.stored.write(rest.id, messages.length > 0 ? rest : null);
+      return rest;
+    };
+  }
+
+  private async goOn(id: string): Promise<void> {
+    const change = this.left.get(id);
+    // The try for an earlier connection was enough.
+    if (!change) return;
+    const done = this.keep(change);
+    await this.services.goOn(change, done);
+    const failed = { failingSince: Date.now(), ...done() };
+    const rest = await this.withoutHeld(failed).catch(() => failed);
+    this.keep(rest)();
+    if (rest.messages.length > 0) this.left.set(id, rest);
+    else this.left.delete(id);
   }
 }
