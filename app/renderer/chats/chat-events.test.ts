@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { RealtimeEventName, RealtimeEvents } from '../core/realtime-events';
 import type { ChatHistory } from '../e2ee/history';
 import { ChatEvents } from './chat-events';
@@ -446,9 +446,9 @@ test('a call stays the latest thing in a protected chat until somebody writes', 
     endedAt: timeOf(6),
   });
   await list.refresh();
-  list.setLocalHistory('a', 'ready', { lastMessagePreview: 'Старое', lastMessageAt: timeOf(4) });
+  list.setLocalHistory('a', { lastMessagePreview: 'Старое', lastMessageAt: timeOf(4) });
   expect(list.find('a')?.lastMessagePreview).toBe('Нет ответа');
-  list.setLocalHistory('a', 'ready', { lastMessagePreview: 'Новое', lastMessageAt: timeOf(7) });
+  list.setLocalHistory('a', { lastMessagePreview: 'Новое', lastMessageAt: timeOf(7) });
   expect(list.find('a')?.lastMessagePreview).toBe('Новое');
 });
 
@@ -507,6 +507,8 @@ test('after the sign-out nothing that still arrives is announced', async () => {
 });
 
 test('what came into a protected chat without a connection is announced with the next one, once', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
   const { service, tell, shown, list } = await play(
     listed('a', 'e2ee_required'),
     listed('b', 'e2ee_required'),
@@ -515,17 +517,23 @@ test('what came into a protected chat without a connection is announced with the
   latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
   notification.mockResolvedValue({ title: 'Nadri', body: 'text 3' });
   tell('realtime:ready', {});
+  await list.refresh();
   tell('disconnect', { reason: 'transport close' });
   service.chats = [{ ...listed('a', 'e2ee_required'), unreadCount: 2 }, listed('b', 'e2ee_required')];
-  // The connection may be shaky at first.
-  service.chatsApi.getChats.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  // The connection may be shaky at first, and nobody looks at the window.
+  const { getChats } = service.chatsApi;
+  getChats.mockRejectedValueOnce(new TypeError('Failed to fetch')).mockClear();
   tell('realtime:ready', {});
-  await list.refresh();
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  vi.advanceTimersByTime(30_000);
   await vi.waitFor(() => expect(shown).toHaveLength(1));
   tell('mls:event', { chatId: 'a', sequence: 3 });
   tell('realtime:ready', {});
   await new Promise((resolve) => setTimeout(resolve, 5));
   expect(notification.mock.calls.map((call) => call.slice(0, 2) as unknown)).toEqual([['a', 3]]);
+  getChats.mockClear();
+  vi.advanceTimersByTime(300_000);
+  expect(getChats).not.toHaveBeenCalled();
 });
 
 test('what comes while a new connection is lost at once is announced with the next one', async () => {
@@ -541,6 +549,27 @@ test('what comes while a new connection is lost at once is announced with the ne
     service.chats = service.chats.map((chat) => (chat.id === id ? { ...chat, unreadCount: 1 } : chat));
     await list.refresh();
   }
+  tell('realtime:ready', {});
+  await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(ids));
+});
+
+test('what a new outage keeps from being announced is announced after it, and nothing twice', async () => {
+  const ids = ['a', 'b'];
+  const { service, tell, shown } = await play(...ids.map((id) => listed(id, 'e2ee_required')));
+  const { latestMessage, notification } = service.protectedChats;
+  notification.mockImplementation(async (...[body]: unknown[]) => ({ body }));
+  latestMessage.mockImplementation(async (...[id]: unknown[]) => {
+    if (id === 'b') {
+      tell('disconnect', { reason: 'transport close' });
+      throw new TypeError('Failed to fetch');
+    }
+    return { ...row(3), sequence: 3 };
+  });
+  tell('disconnect', { reason: 'transport close' });
+  service.chats = service.chats.map((chat) => ({ ...chat, unreadCount: 1 }));
+  tell('realtime:ready', {});
+  await vi.waitFor(() => expect(latestMessage).toHaveBeenCalledTimes(2));
+  latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
   tell('realtime:ready', {});
   await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(ids));
 });

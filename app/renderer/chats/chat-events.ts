@@ -24,6 +24,7 @@ import type { ReadByOthers } from './read-by-others';
 const MAX_REMEMBERED = 2_000;
 /** After a weekend there may be news in all chats, each with a notification and a sound. */
 const MOST_MISSED = 5;
+const READ_AGAIN_MS = 30_000;
 
 /** Remembers ids that were dealt with; the oldest are forgotten. */
 class SeenIds {
@@ -70,6 +71,7 @@ export class ChatEvents implements AccountPart {
   private readonly joined = new Set<string>();
   /** The chats as they were when the connection was lost. */
   private chatsBefore: ReadonlyMap<string, Chat> | null = null;
+  private readingAgain: ReturnType<typeof setInterval> | undefined;
 
   constructor(private readonly services: ChatEventsServices) {}
 
@@ -132,6 +134,7 @@ export class ChatEvents implements AccountPart {
       disconnect: () => {
         const { chats, loaded } = list.state.getState();
         if (loaded) this.chatsBefore ??= new Map(chats.map((chat) => [chat.id, chat]));
+        clearInterval(this.readingAgain);
         for (const conversation of conversations.values()) conversation.history.connectionLost();
       },
       'realtime:ready': () => this.connected(),
@@ -145,6 +148,7 @@ export class ChatEvents implements AccountPart {
     return () => {
       unsubscribe();
       stopJoining();
+      clearInterval(this.readingAgain);
       notifier.clear();
       for (const conversation of conversations.values()) conversation.history.connectionLost();
     };
@@ -154,7 +158,14 @@ export class ChatEvents implements AccountPart {
   private connected(): void {
     const { list, conversations } = this.services;
     this.joinListedChats();
-    void list.noteMissedEvents().then(() => this.announceMissed());
+    clearInterval(this.readingAgain);
+    // A hidden window would not try again before the next event.
+    const readingAgain = setInterval(() => void list.refresh(), READ_AGAIN_MS);
+    this.readingAgain = readingAgain;
+    void list.noteMissedEvents().then(() => {
+      clearInterval(readingAgain);
+      return this.announceMissed();
+    });
     void list.refresh();
     for (const conversation of conversations.values()) {
       if (!conversation.isShown) continue;
@@ -175,7 +186,7 @@ export class ChatEvents implements AccountPart {
     const { chats, chatCryptoModes } = list.state.getState();
     let announced = 0;
     for (const { id } of chats.filter((chat) => !isChatMuted(chat))) {
-      if (announced === MOST_MISSED) return;
+      if (announced === MOST_MISSED) break;
       const { unreadCount = 0, lastMessageAt } = before.get(id) ?? {};
       // Others take a while to be read, and the user may read this one meanwhile.
       const isNew = () => (list.find(id)?.unreadCount ?? 0) > unreadCount && !isVisible(id);
@@ -187,6 +198,8 @@ export class ChatEvents implements AccountPart {
       notifier.protectedEvent({ chatId: id, sequence: newest.sequence });
       announced += 1;
     }
+    // The connection was lost again, and with it perhaps some of the messages.
+    if (this.chatsBefore) this.chatsBefore = before;
   }
 
   /** A protected chat ignores events that are not encrypted. */

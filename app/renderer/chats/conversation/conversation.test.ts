@@ -337,7 +337,7 @@ test('what somebody else has read in a chat that was left takes no newer message
   const conversation = await service.open('a');
   await conversation.load();
   const newest = { lastMessagePreview: 'Сборка упала', lastMessageAt: timeOf(2) };
-  service.list.setLocalHistory('a', 'ready', newest);
+  service.list.setLocalHistory('a', newest);
   conversation.history.readByOther(timeOf(2));
   expect(service.list.find('a')).toMatchObject(newest);
   expect(conversation.find('m1')?.status).toBe('read');

@@ -86,21 +86,16 @@ export class ProtectedHistory extends History {
 
   private take(rows: ChatHistory): void {
     if (this.isTaken(rows)) return;
-    const { last, localHistoryState } = this.show(rows);
+    const last = this.show(rows);
     const preview = last && {
       lastMessagePreview: messagePreviewText(last.text, last.attachments),
       lastMessageAt: last.createdAt,
     };
-    const isUnknown = !last && rows.pendingMaterial;
-    this.services.list.setLocalHistory(
-      this.chatId,
-      localHistoryState,
-      isUnknown ? undefined : (preview ?? null),
-    );
+    this.services.list.setLocalHistory(this.chatId, rows.pendingMaterial ? preview : (preview ?? null));
   }
 
-  /** Also returns the last message that is not deleted. */
-  private show(rows: ChatHistory) {
+  /** Returns the last message that is not deleted. */
+  private show(rows: ChatHistory): Message | undefined {
     this.rows = rows;
     const written = this.reader.read(rows);
     const isSame =
@@ -116,7 +111,7 @@ export class ProtectedHistory extends History {
       { loaded: true, localHistoryState, ...(!arePinsSame && { pinnedMessages: pins }) },
       isSame ? this.messages : mergeCalls(written, this.calls),
     );
-    return { last, localHistoryState } as const;
+    return last;
   }
 
   readByOther(lastReadAt: string): void {

@@ -348,7 +348,7 @@ test('a protected chat moves up with what was just written there, and not with w
   const { list, shown } = openList([chat('a'), chat('b', secret), chat('c', secret)]);
   await list.refresh();
   const write = (id: string, lastMessageAt: string) =>
-    list.setLocalHistory(id, 'ready', { lastMessagePreview: 'new', lastMessageAt });
+    list.setLocalHistory(id, { lastMessagePreview: 'new', lastMessageAt });
   write('c', '2026-01-01T00:00:05.000Z');
   write('b', '2025-12-31T00:00:00.000Z');
   expect(shown().map(({ id }) => id)).toEqual(['c', 'a', 'b']);
@@ -396,7 +396,7 @@ test('a message that came while the previews were being read stays in the list',
   const answer = holdAnswer(protectedChats.localPreviews, old);
   const reading = list.refresh();
   await vi.waitFor(() => expect(protectedChats.localPreviews).toHaveBeenCalled());
-  list.setLocalHistory('a', 'ready', {
+  list.setLocalHistory('a', {
     lastMessagePreview: 'new',
     lastMessageAt: '2026-01-01T00:00:05.000Z',
   });

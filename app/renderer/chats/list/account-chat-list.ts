@@ -425,9 +425,8 @@ export class AccountChatList implements ChatList {
   }
 
   /** What a protected history on this device ends with. While it is locked, what was known of it stays. */
-  setLocalHistory(chatId: string, state: 'ready' | 'locked' | 'empty', preview: LocalEnd): void {
-    const end = state === 'locked' ? this.localPreviews.get(chatId) || undefined : preview;
-    this.setLocalEnds([[chatId, end]]);
+  setLocalHistory(chatId: string, end: LocalEnd): void {
+    this.setLocalEnds([[chatId, end === undefined ? this.localPreviews.get(chatId) || undefined : end]]);
     this.raiseNewest(chatId);
   }
 
