@@ -22,8 +22,7 @@ export type CancelOutcome = 'accepted' | 'cancelled' | 'empty';
 interface Unsent {
   chatId: string;
   messageId: string;
-  clientEventId?: string;
-  bytes?: string;
+  clientEventId: string;
   attachmentObjectIds?: string[];
   isUpload?: true;
 }
@@ -216,37 +215,26 @@ export class Actions {
   }
 
   /** Takes back what is unsent in the chat, or the given message alone, unless the service has it already. */
-  async cancelPending(chatId: string, onlyId?: string): Promise<CancelOutcome> {
-    const isMeant = (one?: { messageId?: string }) => !!one && (!onlyId || one.messageId === onlyId);
-    const running = this.link.runningUpload(chatId);
-    const { takingBack } = this.link.coordination;
-    const key = `${this.link.userId}:${chatId}`;
-    takingBack.add(key);
-    if (isMeant(running)) running?.controller.abort();
-    try {
-      const { uploads } = await this.link.store.attachment_uploads();
-      const upload = uploads.find((one) => one.chatId === chatId);
-      const files = upload && isMeant(upload) ? await this.forgetFiles(upload) : [];
-      const cancel = () => this.cancelUnsent(chatId, onlyId, files);
-      const isUpload = isMeant(running) || isMeant(upload);
-      return await (isUpload ? this.attachments.serializeAttachments(chatId, cancel) : cancel());
-    } finally {
-      takingBack.delete(key);
-    }
+  cancelPending(chatId: string, onlyId?: string): Promise<CancelOutcome> {
+    return this.attachments.takeBack(chatId, onlyId, async (ended) => {
+      const files = await this.forgetFiles(chatId, onlyId);
+      await ended;
+      return this.cancelUnsent(chatId, onlyId, files);
+    });
   }
 
   /**
    * Before anything is asked: the service may take long to answer, and if the application ended meanwhile, the next start
    * would send them. What is encrypted already may have arrived, and stays until the service says so.
    */
-  private async forgetFiles({ chatId, messageId }: Unsent): Promise<Unsent[]> {
-    const upload = await this.pendingFiles(chatId);
-    const isSent = await this.log.delivery.storedMessage(chatId, messageId);
-    if (upload?.messageId !== messageId || isSent) return [];
-    const { clientEventId } = await this.attachments.bindUpload(messageId);
-    const files = { chatId, clientEventId, isUnencrypted: true };
-    const { cancelled } = await this.link.store.cancel_local_send(files);
-    return cancelled ? [{ ...upload, clientEventId }] : [];
+  private async forgetFiles(chatId: string, onlyId: string | undefined): Promise<Unsent[]> {
+    const { pending } = await this.link.store.attachment_upload_status({ chatId });
+    // A text waits for no large files to be read.
+    const files = pending && (!onlyId || pending.messageId === onlyId) && (await this.unsentFiles(chatId));
+    if (!files || (await this.log.delivery.storedMessage(chatId, files.messageId))) return [];
+    const { clientEventId } = files;
+    const event = { chatId, clientEventId, isUnencrypted: true };
+    return (await this.link.store.cancel_local_send(event)).cancelled ? [files] : [];
   }
 
   private async cancelUnsent(
@@ -277,16 +265,17 @@ export class Actions {
     return 'cancelled';
   }
 
-  private async pendingFiles(chatId: string): Promise<Unsent | null> {
+  private async unsentFiles(chatId: string): Promise<Unsent | null> {
     const upload = await this.attachments.pendingUpload(chatId);
-    return (
-      upload && { ...upload, isUpload: true, attachmentObjectIds: attachmentObjectIds(upload.attachments) }
-    );
+    if (!upload) return null;
+    const clientEventId = await this.attachments.eventIdOf(upload);
+    const objectIds = attachmentObjectIds(upload.attachments);
+    return { ...upload, clientEventId, attachmentObjectIds: objectIds, isUpload: true };
   }
 
   private async unsent(chatId: string): Promise<Unsent[]> {
     const held: (Unsent | null)[] = [
-      await this.pendingFiles(chatId),
+      await this.unsentFiles(chatId),
       await this.log.delivery.overtakenSend(chatId),
       await this.log.delivery.pendingSend(chatId),
       // Again, or one that is taken back between the two would slip by.
@@ -296,16 +285,14 @@ export class Actions {
   }
 
   private async takeBack(unsent: Unsent): Promise<void> {
-    const { chatId, messageId, isUpload } = unsent;
+    const { chatId, messageId, clientEventId, isUpload } = unsent;
     if (isUpload && (await this.log.delivery.storedMessage(chatId, messageId))) {
       await this.link.store.attachment_upload_clear({ messageId });
       return;
     }
-    const clientEventId =
-      unsent.clientEventId ?? (isUpload && (await this.attachments.bindUpload(messageId)).clientEventId);
     if (!clientEventId) throw new Error('Старая отправка требует сверки с сервером.');
     try {
-      const outcome = await this.log.delivery.withdraw({ ...unsent, clientEventId });
+      const outcome = await this.log.delivery.withdraw(unsent);
       // It may still be set aside, as if the service didn't have it.
       if (outcome === 'accepted') await this.log.delivery.retryPendingSend(chatId);
     } catch (error) {

@@ -12,7 +12,6 @@ import { beforeClosing } from '../core/closing';
 import { UserError } from '../core/user-error';
 import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
 import { chatPath } from './chat-records';
-import type { RunningUpload } from './coordination';
 import { beginCryptoActivity } from './crypto-activity';
 import type { DeviceLink } from './device-link';
 import type { GroupLog } from './groups/group-log';
@@ -40,11 +39,15 @@ interface FileMessageDetails extends Omit<MessageDetails, 'draftVersion'> {
   partnerId?: string | undefined;
 }
 
+type HeldFiles = Pick<PendingAttachmentUpload, 'chatId' | 'messageId'>;
+
 interface MessageWithFiles extends FileMessageDetails {
   chatId: string;
+  messageId: string;
   textSource: string;
   items: readonly AttachmentItem[];
-  takenBack: AbortSignal | undefined;
+  /** Its caller has given no id: whatever was interrupted in the chat is taken for it. */
+  isUnnamed: boolean;
 }
 
 /** Sends messages with files. What is being uploaded survives a restart. */
@@ -54,7 +57,7 @@ export class Attachments {
     private readonly log: GroupLog,
   ) {}
 
-  /** `takenBack` ends it until the files are stored. Later only a cancellation does. */
+  /** `takenBack` ends it, also while it waits for its turn. Once the files are stored, they are to be cancelled, too. */
   sendAttachments(
     chatId: string,
     textSource: string,
@@ -62,14 +65,14 @@ export class Attachments {
     details: FileMessageDetails = {},
     takenBack?: AbortSignal,
   ): Promise<string> {
-    for (const { isUnattended, controller } of this.link.coordination.uploads.values()) {
-      if (isUnattended) controller.abort();
-    }
-    const message = { ...details, chatId, textSource, items, takenBack };
-    return this.inOneTab(chatId, async () => {
-      if (takenBack?.aborted) throw new Error(interruptedText);
-      return this.abortable(chatId, false, (running) => this.sendInTurn(running, message));
-    });
+    this.link.coordination.uploads.stopUnattended();
+    const { messageId = crypto.randomUUID() } = details;
+    const message = { ...details, chatId, messageId, textSource, items, isUnnamed: !details.messageId };
+    return this.inOneTab(chatId, () =>
+      this.run(message, (signal) =>
+        this.sendInTurn(takenBack ? AbortSignal.any([signal, takenBack]) : signal, message),
+      ),
+    );
   }
 
   /** Continues the chat's interrupted upload; returns its message's id. */
@@ -81,29 +84,27 @@ export class Attachments {
   private resume(chatId: string, isUnattended = false): Promise<string | null> {
     return this.inOneTab(chatId, async () => {
       const { pending } = await this.link.store.attachment_upload_status({ chatId });
-      const isTakenBack = this.link.coordination.takingBack.has(`${this.link.userId}:${chatId}`);
-      if (!pending || isTakenBack) return null;
-      return this.abortable(chatId, isUnattended, async (running) => {
+      if (!pending || this.cancellationOf(pending)) return null;
+      const goOn = async (signal: AbortSignal) => {
         // Reading large files takes a while, and their user may already take them back.
         const upload = await this.pendingUpload(chatId);
         if (upload?.messageId !== pending.messageId) return null;
         try {
-          return await this.finish(running, upload);
+          return await this.finish(signal, upload);
         } catch (error) {
-          if (!(await this.giveUpLostUpload(upload, error))) throw error;
-          return null;
+          if (signal.aborted || (await this.giveUpLostUpload(upload, error))) return null;
+          throw error;
         }
-      });
+      };
+      return this.run(pending, goOn, isUnattended);
     });
   }
 
   /** It would wait for ever in a chat that the account has lost. */
-  private async giveUpLostUpload(
-    { chatId, messageId }: PendingAttachmentUpload,
-    error: unknown,
-  ): Promise<boolean> {
+  private async giveUpLostUpload(upload: PendingAttachmentUpload, error: unknown): Promise<boolean> {
+    const { chatId } = upload;
     if (!(await this.log.groups.isChatLost(chatId, error))) return false;
-    const { clientEventId } = await this.bindUpload(messageId);
+    const clientEventId = await this.eventIdOf(upload);
     await this.link.store.cancel_local_send({ chatId, clientEventId });
     return true;
   }
@@ -121,10 +122,9 @@ export class Attachments {
     const { resumptions } = this.link.coordination;
     const { uploads } = await this.link.store.attachment_uploads();
     for (const { chatId } of uploads) {
-      const key = `${this.link.userId}:${chatId}`;
       // The chat that it belongs to shows what is wrong with it.
       await isOverSoon(
-        shareRun(resumptions, key, () => this.resume(chatId, true)),
+        shareRun(resumptions, this.placeOf(chatId), () => this.resume(chatId, true)),
         LONGEST_WAIT_MS,
       );
     }
@@ -135,26 +135,35 @@ export class Attachments {
     return this.link.inOneTab(`attachments-${chatId}`, () => this.serializeAttachments(chatId, step));
   }
 
-  serializeAttachments<T>(chatId: string, step: () => Promise<T>): Promise<T> {
-    const { coordination, userId } = this.link;
-    return runInOrder(coordination.attachments, `${userId}:${chatId}`, step);
+  private serializeAttachments<T>(chatId: string, step: () => Promise<T>): Promise<T> {
+    return runInOrder(this.link.coordination.attachments, this.placeOf(chatId), step);
   }
 
-  /** The registered controller lets a cancellation end the upload and its requests. */
-  private async abortable<T>(
-    chatId: string,
-    isUnattended: boolean,
-    step: (running: RunningUpload) => Promise<T>,
+  private placeOf(chatId: string): string {
+    return `${this.link.userId}:${chatId}`;
+  }
+
+  /** The signal ends the upload when the message is taken back. */
+  private run<T>(
+    { chatId, messageId }: HeldFiles,
+    send: (signal: AbortSignal) => Promise<T>,
+    isUnattended = false,
   ): Promise<T> {
-    const { uploads } = this.link.coordination;
-    const running = { controller: new AbortController(), isUnattended };
-    const key = `${this.link.userId}:${chatId}`;
-    uploads.set(key, running);
-    try {
-      return await step(running);
-    } finally {
-      if (uploads.get(key) === running) uploads.delete(key);
-    }
+    const message = { place: this.placeOf(chatId), messageId, isUnattended };
+    return this.link.coordination.uploads.run(message, send);
+  }
+
+  private cancellationOf({ chatId, messageId }: HeldFiles): Promise<unknown> | undefined {
+    return this.link.coordination.uploads.cancellationOf(this.placeOf(chatId), messageId);
+  }
+
+  /** Ends what goes up of the chat, or the given message alone, and keeps it from going on until `cancel` is through. */
+  takeBack<T>(
+    chatId: string,
+    onlyId: string | undefined,
+    cancel: (ended: Promise<unknown>) => Promise<T>,
+  ): Promise<T> {
+    return this.link.coordination.uploads.takeBack(this.placeOf(chatId), onlyId, cancel);
   }
 
   /** With the ciphertext of every object; that of a lost one is empty. */
@@ -162,55 +171,65 @@ export class Attachments {
     return (await this.link.store.attachment_upload_get({ chatId })).pending;
   }
 
-  /** Gives the upload an event id, unless it has one, and returns the id that it keeps. */
-  bindUpload(
-    messageId: string,
-    clientEventId: string = crypto.randomUUID(),
-  ): Promise<{ clientEventId: string }> {
-    return this.link.store.attachment_upload_bind({ messageId, clientEventId });
+  /** Uploads of earlier versions are given one now. */
+  async eventIdOf({ messageId, clientEventId }: PendingAttachmentUpload): Promise<string> {
+    if (clientEventId) return clientEventId;
+    const event = { messageId, clientEventId: crypto.randomUUID() };
+    return (await this.link.store.attachment_upload_bind(event)).clientEventId;
   }
 
-  private async sendInTurn(running: RunningUpload, message: MessageWithFiles): Promise<string> {
+  private async sendInTurn(signal: AbortSignal, message: MessageWithFiles): Promise<string> {
     const { chatId, messageId } = message;
     const earlier = await this.pendingUpload(chatId);
-    const isSame = !messageId || earlier?.messageId === messageId;
+    const isSame = message.isUnnamed || earlier?.messageId === messageId;
     if (!isSame && (await this.log.delivery.storedMessage(chatId, messageId))) return messageId;
-    // An interruption has left it: its files go first.
-    if (earlier) {
-      try {
-        const sent = await this.finish(running, earlier);
-        if (isSame) return sent;
-      } catch (error) {
-        if (!(error instanceof FilesLost)) throw isSame ? error : new Error(otherAttachmentsUnderWayText);
-        await this.withdraw(earlier);
-      }
+    if (signal.aborted) throw new Error(interruptedText);
+    // Otherwise it would find what is stored here next, or that would go up again.
+    const cancellation = this.cancellationOf(message) ?? (earlier && this.cancellationOf(earlier));
+    if (cancellation) {
+      await cancellation;
+      return this.sendInTurn(signal, message);
     }
-    const { upload, pending } = await this.store(message);
+    if (!earlier) return this.sendNew(signal, message);
+    try {
+      // An interruption has left it: its files go first.
+      const sent = await this.run(earlier, (its) => this.finish(its, earlier));
+      if (isSame) return sent;
+    } catch (error) {
+      if (error instanceof FilesLost) await this.withdraw(earlier);
+      else if (isSame) throw error;
+      else if (!this.cancellationOf(earlier)) throw new Error(otherAttachmentsUnderWayText);
+    }
+    return this.sendInTurn(signal, message);
+  }
+
+  private async sendNew(signal: AbortSignal, message: MessageWithFiles): Promise<string> {
+    const { upload, pending } = await this.store(signal, message);
     if (pending.messageId !== upload.messageId) {
       throw new Error('Другое окно уже отправляет вложение. Дождитесь завершения отправки.');
     }
     try {
-      return await this.finish(running, upload, message.draftVersion);
+      return await this.finish(signal, upload, message.draftVersion);
     } catch (error) {
       await this.giveUpLostUpload(upload, error);
       throw error;
     }
   }
 
-  private async withdraw({ chatId, messageId, attachments }: PendingAttachmentUpload): Promise<void> {
-    const { clientEventId } = await this.bindUpload(messageId);
-    const objectIds = attachmentObjectIds(attachments);
-    await this.log.delivery.withdraw({ chatId, messageId, clientEventId, attachmentObjectIds: objectIds });
+  private async withdraw(upload: PendingAttachmentUpload): Promise<void> {
+    const clientEventId = await this.eventIdOf(upload);
+    const objectIds = attachmentObjectIds(upload.attachments);
+    await this.log.delivery.withdraw({ ...upload, clientEventId, attachmentObjectIds: objectIds });
   }
 
   /** Until then only the page has the files, so the application waits for that when it is closed. */
-  private async store(message: MessageWithFiles) {
+  private async store(signal: AbortSignal, message: MessageWithFiles) {
     // Not while they go up: that may take an hour, in which the account has other things to do.
     const endActivity = beginCryptoActivity(this.link.userId);
     const work = this.encrypt(message).then(async (upload) => {
       // Known by now as a rule: then the message ends its caption's draft also after a restart.
       upload.draftVersion = await Promise.race([message.draftVersion, undefined]);
-      if (message.takenBack?.aborted) throw new Error(interruptedText);
+      if (signal.aborted) throw new Error(interruptedText);
       const { pending } = await this.link.store.attachment_upload_set({ pending: upload });
       return { upload, pending };
     });
@@ -242,7 +261,7 @@ export class Attachments {
     return {
       chatId,
       ...(partnerId && { partnerId }),
-      messageId: message.messageId ?? crypto.randomUUID(),
+      messageId: message.messageId,
       clientEventId: crypto.randomUUID(),
       messageData,
       textSource,
@@ -254,14 +273,13 @@ export class Attachments {
 
   /** Uploads what is missing, sends the message and forgets the upload. */
   private async finish(
-    running: RunningUpload,
+    signal: AbortSignal,
     upload: PendingAttachmentUpload,
     preparing?: Promise<DraftVersion | undefined>,
   ): Promise<string> {
     const { chatId, messageId } = upload;
-    running.messageId = messageId;
     if (!(await this.log.delivery.storedMessage(chatId, messageId))) {
-      await this.uploadAndSend(running.controller.signal, upload, preparing);
+      await this.uploadAndSend(signal, upload, preparing);
     }
     await this.link.store.attachment_upload_clear({ messageId });
     return messageId;

@@ -4,15 +4,7 @@ import type { ChatRoster } from './chat-records';
 import { CheckedAnswers } from './checked-answers';
 import type { OrderlyGroups } from './orderly-groups';
 import type { Flight, Queue } from './queues';
-
-/** Files that are just going up, with the message that they belong to. */
-export interface RunningUpload {
-  readonly controller: AbortController;
-  /** Nobody waits for them: files that a user sends now go first. */
-  readonly isUnattended: boolean;
-  /** Known once they are encrypted. */
-  messageId?: string;
-}
+import { RunningUploads } from './running-uploads';
 
 /** What the page's short-lived transport objects share: above all queues, and runs that several of them wait for. */
 export class CryptoCoordination {
@@ -22,12 +14,9 @@ export class CryptoCoordination {
   readonly commit: Queue = new Map();
   /** By account and chat: enrolments that are continued. */
   readonly enrollment: Queue = new Map();
-  /** By account and chat. */
-  readonly uploads = new Map<string, RunningUpload>();
+  readonly uploads = new RunningUploads();
   /** By account and chat: attachment sends and resumptions. */
   readonly attachments: Queue = new Map();
-  /** By account and chat: whoever takes back files waits until none go up, and no interrupted ones go on before. */
-  readonly takingBack = new Set<string>();
   /** By account: all its interrupted uploads, which go on one after another. By account and chat: that of the chat. */
   readonly resumptions = new Map<string, Promise<unknown>>();
   /** By account and chat: membership changes, leaf updates and welcome refreshes. */

@@ -120,10 +120,10 @@ test('a request is repeated with a new token only when its own has expired', asy
 });
 
 test('a cancelled upload ends its own requests only', async () => {
-  const controller = new AbortController();
   const messageId = crypto.randomUUID();
-  transport.coordination.uploads.set(`anna:${chatId}`, { controller, isUnattended: false, messageId });
-  controller.abort();
+  const { uploads } = transport.coordination;
+  void uploads.run({ place: `anna:${chatId}`, messageId, isUnattended: true }, () => new Promise(() => {}));
+  uploads.stopUnattended();
   fetch.mockImplementation(async (_, { signal }) => {
     signal!.throwIfAborted();
     return Response.json({});

@@ -14,8 +14,9 @@ import { AnswerMemory } from './answer-memory';
 import type { ChatCryptoState } from './chat-records';
 import type { ChatAnswer } from './checked-answers';
 import { setContactMarker } from './contact-markers';
-import { type CryptoCoordination, cryptoCoordination, type RunningUpload } from './coordination';
+import { type CryptoCoordination, cryptoCoordination } from './coordination';
 import { type Queue, runInOrder, Turn } from './queues';
+import type { RunningUpload } from './running-uploads';
 import { storeClient } from './store-client';
 import {
   apiFailure,
@@ -127,7 +128,7 @@ export class DeviceLink extends AnswerMemory {
   }
 
   runningUpload(chatId: string): RunningUpload | undefined {
-    return this.coordination.uploads.get(`${this.userId}:${chatId}`);
+    return this.coordination.uploads.find(`${this.userId}:${chatId}`);
   }
 
   async identity(): Promise<DeviceIdentity> {

@@ -105,6 +105,53 @@ test('interrupted files that are cancelled stay here, though their chat was open
   expect(await boris.device.read(id)).not.toContain('не тому');
 });
 
+test.each([
+  ['a file', /\/attachments\/[^/]+$/, /^before PUT /, 'alone', ['голос']],
+  ['its message', /\/events$/, /^before POST .*\/events$/, 'alone', ['голос']],
+  ['a file', /\/attachments\/[^/]+$/, /^before PUT /, 'with all others', []],
+])(
+  'interrupted by the loss of %s, files are taken back ahead of those that wait behind them (%#)',
+  async (_, lost, moment, extent, arrived) => {
+    const { device } = anna;
+    const id = await world.createGroup([device, boris.device]);
+    await boris.device.read(id);
+    const send = (text: string, messageId: string) =>
+      device.transport.sendAttachments(id, text, [fileOf(text)], { messageId });
+    const first = crypto.randomUUID();
+    const reconnect = breakOff(device, lost);
+    await expect(send('фото', first)).rejects.toThrow();
+    reconnect();
+    const { reached, goOn } = stopAt(device, moment);
+    const second = send('голос', crypto.randomUUID()).catch(() => {});
+    await reached;
+    const cancelling = device.open(CryptoTransport).cancelPending(id, extent === 'alone' ? first : undefined);
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    goOn();
+    expect(await cancelling).toBe('cancelled');
+    await second;
+    expect(await boris.device.read(id)).toEqual(arrived);
+  },
+);
+
+test('files that are sent again while the service still hears of their cancellation go out', async () => {
+  const { device } = anna;
+  const id = await world.createGroup([device, boris.device]);
+  const messageId = crypto.randomUUID();
+  const send = () => device.transport.sendAttachments(id, 'всё же', [fileOf('фото')], { messageId });
+  const reconnect = breakOff(device, /\/attachments\/[^/]+$/);
+  await expect(send()).rejects.toThrow();
+  reconnect();
+  const { reached, goOn } = stopAt(device, /^before POST .*\/cancel$/);
+  const cancelling = device.open(CryptoTransport).cancelPending(id);
+  await reached;
+  const sending = send();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  goOn();
+  expect(await cancelling).toBe('cancelled');
+  await sending;
+  expect(await boris.device.read(id)).toEqual(['всё же']);
+});
+
 test('while files go up, a new phone that wants to connect is shown', async () => {
   const { device } = anna;
   const id = await world.createGroup([device, boris.device]);
