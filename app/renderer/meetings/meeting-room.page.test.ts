@@ -279,6 +279,15 @@ test('who could not join sees why, and was never inside', async () => {
   expect(world.state).toMatchObject({ errorText: 'Встреча переполнена.', hasLeft: false, busy: false });
 });
 
+test('who has agreed to a recording need not do it again when the connection fails', async () => {
+  const { recordingNotice } = world.room;
+  recordingNotice.setConsent('r1');
+  FakeVisit.publishing = Promise.reject(new Error('Connection failed'));
+  await world.room.joinMeeting();
+  expect(world.left).toEqual(['token 1']);
+  expect(recordingNotice.state.getState().consentGeneration).toBe('r1');
+});
+
 test('says that the screen can not be shown, not that the connection has failed, when the system lists none', async () => {
   world.platform.capabilities.displaySourcePicker = true;
   world.platform.listDisplayMediaSources = () => Promise.reject(new Error('No display'));

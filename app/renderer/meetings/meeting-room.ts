@@ -79,6 +79,10 @@ export class MeetingRoom {
       import('./meeting-visit'),
   ) {
     this.recordingNotice = new RecordingNotice(services.client);
+    // Whoever is inside is asked there.
+    this.state.subscribe(({ link, visit, ended, unavailable }) =>
+      this.recordingNotice.watch(visit || ended || unavailable ? null : link),
+    );
     this.set({ displayName: services.displayName ?? '' });
   }
 
@@ -97,8 +101,7 @@ export class MeetingRoom {
       unsubscribe();
       window.removeEventListener('pagehide', leave);
       leave();
-      this.following.abort();
-      this.recordingNotice.watch(null);
+      this.forgetMeeting();
     };
   }
 
@@ -134,8 +137,11 @@ export class MeetingRoom {
 
   startNewMeeting(): void {
     this.storeLink(null);
+    this.forgetMeeting();
+  }
+
+  private forgetMeeting(): void {
     this.following.abort();
-    this.recordingNotice.watch(null);
     this.set(NO_MEETING);
   }
 
@@ -144,7 +150,6 @@ export class MeetingRoom {
     this.following = new AbortController();
     const { signal } = this.following;
     this.set({ ...NO_MEETING, link, joinWithMicrophoneOff: wasMutedIn(link) });
-    this.recordingNotice.watch(link);
     void poll(() => this.readStatus(link, signal), STATUS_INTERVAL_MS, signal);
     void this.readHost(link, signal);
   }
@@ -190,7 +195,6 @@ export class MeetingRoom {
 
   private stopFollowing(change: Partial<MeetingRoomState>): void {
     this.following.abort();
-    this.recordingNotice.watch(null);
     this.set({ errorText: '', ...change });
   }
 
@@ -270,8 +274,6 @@ export class MeetingRoom {
         this.endVisit();
         if (statusOf(error) === 410) return this.end('Встреча завершена');
         this.set({ statusText: '' });
-        // The reason may be a recording that has begun since the last look.
-        if (statusOf(error) === 409) this.recordingNotice.watch(this.state.getState().link);
         throw error;
       } finally {
         sleep.stop();
@@ -317,7 +319,6 @@ export class MeetingRoom {
       return this.openChosenMicrophone();
     });
     if (this.visit !== visit) return;
-    this.recordingNotice.watch(null);
     this.set({ visit, testedMicrophone: null, statusText: 'Вы во встрече' });
     const follow = ({ microphone }: MeetingVisitState) => this.rememberMicrophone(link, microphone);
     visit.state.subscribe(follow);
@@ -376,7 +377,6 @@ export class MeetingRoom {
     this.set({ visit: null });
     if (!visit || !link || ended) return;
     this.farewell = this.client.leave(link, visit.leaveToken).catch(() => {});
-    this.recordingNotice.watch(link);
   }
 
   async endMeetingForAll(): Promise<void> {

@@ -28,12 +28,15 @@ const NOTHING: RecordingNoticeState = { notice: null, consentGeneration: null, e
 /** Tells those who are about to join whether the meeting is recorded. */
 export class RecordingNotice {
   readonly state = createStore<RecordingNoticeState>(() => NOTHING);
+  private link: string | null = null;
   private watching = new AbortController();
 
   constructor(private readonly client: Pick<MeetingsClient, 'canRecord'>) {}
 
   /** Follows another meeting from now on, or none. */
   watch(link: string | null): void {
+    if (link === this.link) return;
+    this.link = link;
     this.watching.abort();
     this.state.setState(NOTHING, true);
     if (!link) return;
