@@ -85,6 +85,15 @@ export const readingDevices = (rosters: readonly ChatRoster[]) =>
 export const memberDevices = (state: Pick<ChatCryptoState, 'members'> | null | undefined): Set<string> =>
   new Set(Object.values(state?.members ?? {}));
 
+/** The members that can read, and let others in: one that asks to be let in again can do neither. */
+export function insideDevices(
+  state: Pick<ChatCryptoState, 'members' | 'waitingDeviceIds'> | null | undefined,
+): Set<string> {
+  const inside = memberDevices(state);
+  for (const id of state?.waitingDeviceIds ?? []) inside.delete(id);
+  return inside;
+}
+
 export const lastReset = ({ events }: Pick<DeviceRoster, 'events'>): RosterEvent | undefined =>
   events.findLast(({ action }) => action === 'account_reset');
 

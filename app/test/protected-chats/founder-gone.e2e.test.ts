@@ -1,3 +1,4 @@
+import { TestClient } from '@nadri/local-service/testing/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Installation } from './installation';
 import { begin, maintain, signIn, trustOf } from './trusted-devices';
@@ -65,3 +66,27 @@ test('whoever comes back first can write though the other one was also gone whil
   for (const device of [anna, boris])
     expect(await device.read(chatId)).toEqual(['привет', 'здесь', 'ты где?']);
 });
+
+test.each(['leaves it', 'hands it over and stays away'])(
+  'a group does not close because its founder %s before anybody else has a device',
+  async (how) => {
+    const anna = await world.register('Анна');
+    const people = ['Борис', 'Клара'].map((name) => TestClient.register(world.service.origin, name));
+    const [boris, clara] = (await Promise.all(people)).map((one) => world.install(one)) as [
+      Installation,
+      Installation,
+    ];
+    const chatId = await world.createGroup([anna, boris, clara]);
+    const heir = { newOwnerUserId: boris.userId, confirmed: true };
+    await anna.client.post(`/chats/${chatId}/transfer-ownership`, heir);
+    if (how === 'leaves it') await anna.client.post(`/chats/${chatId}/leave`);
+
+    for (const { transport } of [boris, clara]) {
+      await transport.registerFirstDevice();
+      await transport.ensureKeyPackage();
+    }
+    await boris.transport.resumeEnrollment(chatId);
+    await boris.transport.send(chatId, 'есть кто?');
+    expect(await clara.read(chatId)).toEqual(['есть кто?']);
+  },
+);

@@ -145,25 +145,6 @@ test('the last member learns that somebody can not be let in yet', async () => {
   expect(await anna.transport.admitBeforeLeaving(chatId)).toBe(false);
 });
 
-test('a group that its founder has left before anybody else had a device is set up by the next owner', async () => {
-  const people = ['Вера', 'Глеб'].map((name) => TestClient.register(world.service.origin, name));
-  const [vera, gleb] = (await Promise.all(people)).map((one) => world.install(one)) as [
-    Installation,
-    Installation,
-  ];
-  const chatId = await world.createGroup([anna, vera, gleb]);
-  const heir = { newOwnerUserId: vera.userId, confirmed: true };
-  await anna.client.post(`/chats/${chatId}/transfer-ownership`, heir);
-  await anna.client.post(`/chats/${chatId}/leave`);
-  for (const one of [vera, gleb]) {
-    await one.transport.registerFirstDevice();
-    await one.transport.ensureKeyPackage();
-  }
-  await vera.transport.resumeEnrollment(chatId);
-  await vera.transport.send(chatId, 'есть кто?');
-  expect(await gleb.read(chatId)).toEqual(['есть кто?']);
-});
-
 test('what is unsent in a lost chat holds up no other one', async () => {
   const lost = await world.createGroup([boris, anna]);
   const kept = await world.createGroup([anna, boris]);

@@ -280,6 +280,26 @@ test.each(['in the list', 'for a first message'])(
   },
 );
 
+test('a plain chat that is once listed as one with somebody else can be written in after the next start', async () => {
+  await openWindow(anna);
+  await writeFirst('привет, Клара');
+  const { id: plainId } = chats().create('direct', 'legacy_plain', [
+    { userId: anna.userId, role: 'member' },
+    { userId: eva.userId, role: 'member' },
+  ]);
+  listed = ({ id }) => (id === plainId ? { directUserId: clara.userId } : {});
+  await window!.chats.list.refresh();
+  listed = () => ({});
+  window!.close();
+  anna.restart();
+  await openWindow(anna);
+  window!.open(plainId);
+  await window!.write(plainId, 'привет, Ева');
+  await isOver(anna, 'привет, Ева');
+  const { body } = await anna.client.get(`/chats/${plainId}/messages`);
+  expect(JSON.stringify(body)).toContain('привет, Ева');
+});
+
 /** All that goes on by itself. */
 async function goOn(chatId: string): Promise<void> {
   for (let round = 0; round < 2; round++) {
@@ -367,6 +387,34 @@ test.each(['at first', 'later'])(
     await anna.client.post(`/chats/${groupId}/participants`, { participantUserId: eva.userId });
     await anna.transport.send(groupId, 'Ева с нами');
     expect(await eva.read(groupId)).toEqual(['Ева с нами']);
+  },
+);
+
+test.each(['gives it for a first message', 'lists it as a chat with her'])(
+  'a channel that only Clara reads besides takes others in after the service once %s',
+  async (lie) => {
+    const { community } = (await anna.client.post('/communities', { name: 'Двор' })).body;
+    const { chatId } = community.channels[0];
+    const { token } = (await anna.client.post(`/communities/${community.id}/invites`, {})).body.invite;
+    await clara.client.post(`/invites/${token}/accept`);
+    await anna.transport.resumeEnrollment(chatId);
+    await anna.transport.send(chatId, 'начало');
+
+    if (lie.startsWith('gives')) {
+      const { falsify } = anna;
+      anna.falsify = (path, answer) =>
+        path === '/chats/direct/enroll' ? { ...(answer as object), chatId } : answer;
+      await anna.transport.beginDirect(clara.userId, SECRET).catch(() => {});
+      anna.falsify = falsify;
+    } else {
+      anna.services.partnerOf = (id) => (id === chatId ? clara.userId : undefined);
+      await anna.read(chatId);
+      anna.services.partnerOf = () => undefined;
+    }
+    expect(await clara.read(chatId)).toEqual(['начало']);
+    await eva.client.post(`/invites/${token}/accept`);
+    await anna.transport.send(chatId, 'Ева с нами');
+    expect(await eva.read(chatId)).toEqual(['Ева с нами']);
   },
 );
 

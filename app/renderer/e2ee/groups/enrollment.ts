@@ -6,14 +6,13 @@ import {
   thisDeviceWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
 import type { StoreResult } from '@nadri/shared/e2ee/store/store-operations';
-import { chatPath, memberDevices, otherReaders, readingDevices } from '../chat-records';
+import { chatPath, insideDevices, memberDevices, otherReaders, readingDevices } from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import { runInOrder } from '../queues';
 import { errorText } from '../transport-errors';
 import { cancelledText } from './conflicts';
 import type { GroupLog } from './group-log';
 import { hasMembershipPolicy } from './group-policy';
-import { insideDevices } from './groups';
 import type { MessageData, MessageDetails } from './sending';
 
 interface EnrollingChat {
@@ -139,7 +138,6 @@ export class Enrollment {
   async admitBeforeLeaving(chatId: string, heirId?: string): Promise<boolean> {
     await this.log.commits.deliverPendingCommit(chatId);
     if (await this.goesOnWithoutUser(chatId, insideDevices, heirId)) return true;
-    await this.log.membership.letBackIn(chatId);
     await this.resumeEnrollment(chatId).catch((error) => {
       console.warn('[crypto] nobody could be let into a group before its last member leaves', chatId, error);
     });

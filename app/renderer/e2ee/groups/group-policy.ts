@@ -18,6 +18,7 @@ import {
   type ChatCryptoState,
   type ChatRoster,
   chatPath,
+  insideDevices,
   memberDevices,
   otherReaders,
   readableVersions,
@@ -26,7 +27,7 @@ import {
 import type { DeviceLink } from '../device-link';
 import { apiFailureStatus } from '../transport-errors';
 import { GroupMovedError, resetAdmissionRequired } from './conflicts';
-import { type Groups, insideDevices } from './groups';
+import type { Groups } from './groups';
 import type { Rosters } from './rosters';
 
 export const hasMembershipPolicy = (state: Pick<ChatCryptoState, 'membershipPolicy'> | null | undefined) =>

@@ -10,7 +10,6 @@ import {
   type ChatRoster,
   type CryptoEvent,
   chatPath,
-  memberDevices,
   type RecoveryChat,
   type RecoveryChatWithMembers,
 } from '../chat-records';
@@ -24,13 +23,6 @@ export interface AcceptedEvent {
 }
 
 const LOST_CHAT_STATUSES = new Set([403, 404, 410]);
-
-/** The members that can read, and let others in: one that asks to be let in again can do neither. */
-export function insideDevices(state: ChatCryptoState | undefined): Set<string> {
-  const inside = memberDevices(state);
-  for (const id of state?.waitingDeviceIds ?? []) inside.delete(id);
-  return inside;
-}
 
 /** What the service and this device know of a group, be it of a chat or of the account's own devices. */
 export class Groups {

@@ -18,7 +18,7 @@ import {
 } from '../chat-records';
 import { type DeviceIdentity, type DeviceLink, pause } from '../device-link';
 import { runInOrder } from '../queues';
-import { apiFailureStatus, errorText } from '../transport-errors';
+import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
 import type { Commits } from './commits';
 import { GroupMovedError, isConflict, MAX_CONFLICTS, pauseAfterConflict, untrustedLeaf } from './conflicts';
 import type { GroupPolicy } from './group-policy';
@@ -40,6 +40,7 @@ const OVERTAKEN_CODES = ['SECURITY_REMOVAL_NOT_REQUIRED', 'SECURITY_REVOKED_DEVI
 const WITHOUT_KEYS_MS = 10 * 60_000;
 /** When the service lists keys of a device but gives out none: another member may have claimed them and not used them. */
 const DENIED_KEYS_MS = 60_000;
+const NEXT_TRY_MS = 60_000;
 const COMMIT_FAILED = 'Crypto Commit preparation failed';
 
 const asOffer = ({ id, bytes }: KeyPackage) => ({ keyPackage: bytes, keyPackageId: id });
@@ -79,23 +80,25 @@ export class Membership {
     const keysDue = performance.now() + KEY_PACKAGE_WAIT_MS;
     for (let pass = 0; pass < MAX_MEMBERSHIP_PASSES; pass++) {
       const difference = await this.policy.membershipDifference(chatId);
-      if (difference.ready || (exact && difference.exact)) {
+      const waiting = await this.waitingMembers(chatId, me.id);
+      if (!waiting.length && (difference.ready || (exact && difference.exact))) {
         await this.assertNoOutsiders(chatId);
         return isChanged;
       }
       if (!difference.present.has(me.id)) throw new ChatWaitingError(thisDeviceWaiting);
       const [removed] = difference.remove;
       const [added] = difference.add;
-      const isOwnTurn = !removed && !added && (await this.hasOldCredential(chatId, me));
-      if (!removed && !added && !isOwnTurn) {
+      const isOthersTurn = removed || added || waiting.length > 0;
+      if (!isOthersTurn && !(await this.hasOldCredential(chatId, me))) {
         // Nobody else may have a trusted device at all.
         await this.policy.completeRosters(chatId);
         throw new ChatWaitingError(groupAccessWaiting);
       }
       try {
-        if (isOwnTurn) await this.updateLeaf(chatId);
-        else if (removed) await this.removeMember(chatId, removed);
-        else await this.addMember(chatId, added!, keysDue);
+        if (removed) await this.removeMember(chatId, removed);
+        else if (waiting.length) await this.letBackIn(chatId, waiting);
+        else if (added) await this.addMember(chatId, added, keysDue);
+        else await this.updateLeaf(chatId);
       } catch (error) {
         // Others write at the same time: what is left to do is seen in the next pass.
         const isOvertaken = isConflict(error) || OVERTAKEN_CODES.includes(errorText(error));
@@ -306,31 +309,46 @@ export class Membership {
     await this.routineUpdate(chatId);
     await this.serializeMembershipMutation(chatId, async () => {
       await this.follower.catchUp(chatId);
-      if (!mayWait) return;
-      const failures: unknown[] = [];
-      // One that can't be let in again must not keep the others outside.
-      for (const { id, recipientDeviceId } of await this.groups.welcomeRefreshes(chatId))
-        await this.refreshMember(chatId, id, recipientDeviceId).catch((error) => failures.push(error));
+      const failures = mayWait ? await this.refreshMembers(chatId) : [];
       if (failures.length) throw failures[0];
     });
   }
 
-  /** Whoever asks to be let in again could never read what is written before. */
-  async letBackIn(chatId: string): Promise<void> {
-    const { id: ownId } = await this.link.identity();
+  /** Those that ask to be let in again. Each is tried once a minute: one without keys must not delay every message. */
+  private async waitingMembers(chatId: string, ownId: string): Promise<string[]> {
+    const waiting = new Set((await this.groups.groupState(chatId))?.waitingDeviceIds);
+    waiting.delete(ownId);
+    if (!waiting.size) return [];
     const { backInTries } = this.link.coordination;
-    const keyOf = (id: string) => `${ownId}:${chatId}:${id}`;
-    const { waitingDeviceIds = [] } = (await this.groups.groupState(chatId)) ?? {};
-    const waiting = waitingDeviceIds.filter(
-      (id) => id !== ownId && performance.now() >= (backInTries.get(keyOf(id)) ?? 0),
-    );
-    if (!waiting.length) return;
-    // One without keys must not delay each message.
-    for (const id of waiting) backInTries.set(keyOf(id), performance.now() + DENIED_KEYS_MS);
-    await this.maintainGroupMaterial(chatId).catch((error) => {
-      console.warn('[crypto] a device can not be let in again yet', chatId, error);
+    const isDue = (id: string) => performance.now() >= (backInTries.get(`${ownId}:${chatId}:${id}`) ?? 0);
+    // The service can make up any number of others.
+    const { rosters } = await this.rosters.groupDevices(chatId);
+    return readingDevices(rosters).flatMap(({ id }) => (waiting.has(id) && isDue(id) ? id : []));
+  }
+
+  /** They could never read what is written before. */
+  private async letBackIn(chatId: string, deviceIds: readonly string[]): Promise<void> {
+    await this.serializeMembershipMutation(chatId, async () => {
+      await this.follower.catchUp(chatId);
+      const failures = await this.refreshMembers(chatId, deviceIds);
+      const passing = failures.find((error) => isConflict(error) || isCryptoNetworkError(error));
+      if (passing) throw passing;
+      if (failures.length) console.warn('[crypto] a device can not be let in again yet', chatId, failures[0]);
     });
+    const { id: ownId } = await this.link.identity();
+    const until = performance.now() + NEXT_TRY_MS;
+    for (const id of deviceIds) this.link.coordination.backInTries.set(`${ownId}:${chatId}:${id}`, until);
     this.link.forgetAnswers();
+  }
+
+  /** One that can't be let in again must not keep the others outside: returns what has failed. */
+  private async refreshMembers(chatId: string, onlyIds?: readonly string[]): Promise<unknown[]> {
+    const failures: unknown[] = [];
+    for (const { id, recipientDeviceId } of await this.groups.welcomeRefreshes(chatId)) {
+      if (onlyIds && !onlyIds.includes(recipientDeviceId)) continue;
+      await this.refreshMember(chatId, id, recipientDeviceId).catch((error) => failures.push(error));
+    }
+    return failures;
   }
 
   private async refreshMember(chatId: string, refreshWelcomeId: string, deviceId: string): Promise<void> {

@@ -97,7 +97,6 @@ export class Sending {
       this.membership.reconcileMembership(chatId),
     );
     if (isRegrouped) await this.receiving.sync(chatId);
-    await this.membership.letBackIn(chatId);
 
     if (givenId && (await this.delivery.storedMessage(chatId, givenId))) return givenId;
     if (earlier && (!givenId || givenId === earlier.messageId) && !attachments.length) {
@@ -184,10 +183,10 @@ export class Sending {
     await this.welcomes.joinWelcomes(chatId);
     if ((await this.groups.localCheckpoint(chatId)).groupId) return;
     await this.keyPackages.ensureKeyPackage();
-    await this.policy.completeRosters(chatId);
     const { present, needsPeerAdmission } = await this.policy.membershipDifference(chatId);
     const me = await this.link.identity();
     if (present.has(me.id)) await this.link.signedRequest('POST', `${chatPath(chatId)}/rejoin`, {});
+    await this.policy.completeRosters(chatId);
     throw new ChatWaitingError(needsPeerAdmission ? existingChatPeerWaiting : existingChatKeyWaiting);
   }
 

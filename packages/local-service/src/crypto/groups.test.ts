@@ -490,6 +490,7 @@ it('names rosters and states by all that they say, and sends none again that is 
 
   const steps: [string, () => unknown][] = [
     ['a new member', () => own.admit(boris)],
+    ['a member who asks to be let in again', () => boris.post(`${own.path}/rejoin`)],
     ['keys of somebody outside', () => vera.publishKeyPackage(60)],
     [
       'their end',

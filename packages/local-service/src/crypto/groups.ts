@@ -169,12 +169,13 @@ export class Groups {
 
   /** The active members with keys of the group: whoever asks to be let in again has none, and can let nobody in. */
   insiders(key: string): GroupMember[] {
-    const waiting = this.waitingDevices(key);
+    const waiting = new Set(this.waitingDevices(key));
     return this.members(key).filter(
-      ({ deviceId }) => !waiting.includes(deviceId) && this.rosters.device(deviceId)?.status === 'active',
+      ({ deviceId }) => !waiting.has(deviceId) && this.rosters.device(deviceId)?.status === 'active',
     );
   }
 
+  /** Members that ask to be let in again. */
   waitingDevices(key: string): string[] {
     const requests = this.database.all<{ deviceId: string }>(
       'SELECT recipientDeviceId AS deviceId FROM refreshRequests WHERE groupKey = ? ORDER BY deviceId',

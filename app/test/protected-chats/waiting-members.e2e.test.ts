@@ -1,0 +1,119 @@
+import { enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Installation } from './installation';
+import { World } from './world';
+
+interface Chat {
+  chat: object;
+}
+
+let world: World;
+beforeAll(async () => {
+  world = await World.start();
+});
+afterAll(() => world.close());
+
+/** Boris counts as a member, but his computer was set back to an earlier state and waits to be let in again. */
+async function beginWithoutBoris() {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  const chatId = await world.createGroup([anna, boris]);
+  const messageId = await anna.transport.send(chatId, 'начало');
+  await boris.read(chatId);
+  await world.setBack([boris], () => boris.transport.updateLeaf(chatId));
+  await boris.transport.history(chatId);
+  return { anna, boris, chatId, messageId };
+}
+
+/** Nobody can let the device in until it is opened again. */
+async function forgetKeys({ transport }: Installation): Promise<void> {
+  const { id } = await transport.identity();
+  world.service.service.database.run('DELETE FROM keyPackages WHERE deviceId = ?', id);
+}
+
+async function leaveTo(heir: Installation, { client, transport }: Installation, chatId: string) {
+  expect(await transport.admitBeforeLeaving(chatId)).toBe(true);
+  const ownership = { newOwnerUserId: heir.userId, confirmed: true };
+  await client.post(`/chats/${chatId}/transfer-ownership`, ownership);
+  await client.post(`/chats/${chatId}/leave`);
+}
+
+test('who asks to be let in again gets a message that is written before anybody has looked after the group', async () => {
+  const { anna, boris, chatId } = await beginWithoutBoris();
+  await anna.transport.send(chatId, 'важное');
+  expect(await boris.read(chatId)).toEqual(['начало', 'важное']);
+});
+
+test('who asks to be let in again sees what has been edited meanwhile', async () => {
+  const { anna, boris, chatId, messageId } = await beginWithoutBoris();
+  await anna.transport.action(chatId, 'edit', messageId, { textSource: 'конец', contentFormat: 'plain' });
+  expect(await boris.read(chatId)).toEqual(['конец']);
+});
+
+test('a message waits until its only reader can be let in again', async () => {
+  const { anna, boris, chatId } = await beginWithoutBoris();
+  await forgetKeys(boris);
+  await expect(anna.transport.send(chatId, 'важное')).rejects.toThrow(enrollmentParticipantWaiting);
+  await boris.transport.ensureKeyPackage();
+  await anna.transport.maintainGroupMaterial(chatId);
+  await anna.transport.send(chatId, 'важное');
+  expect(await boris.read(chatId)).toEqual(['начало', 'важное']);
+});
+
+test('a message that would reach nobody waits, though the service once names no participants', async () => {
+  const { anna, boris, chatId } = await beginWithoutBoris();
+  await forgetKeys(boris);
+  anna.falsify = (path, answer) =>
+    path === `/chats/${chatId}` ? { chat: { ...(answer as Chat).chat, participants: [] } } : answer;
+  await expect(anna.transport.send(chatId, 'важное')).rejects.toThrow(enrollmentParticipantWaiting);
+});
+
+test('a service that always says that members wait neither silences a group nor keeps it busy', async () => {
+  const [anna, boris, clara] = await world.registerAll('Анна', 'Борис', 'Клара');
+  const chatId = await world.createGroup([anna, boris, clara]);
+  const { id } = await boris.transport.identity();
+  anna.falsify = (path, answer) =>
+    path === `/crypto/chats/${chatId}/state`
+      ? { ...(answer as object), waitingDeviceIds: [id, crypto.randomUUID()] }
+      : answer;
+  let tries = 0;
+  anna.watch = (step) => {
+    if (step.endsWith('/welcome-refreshes')) tries++;
+    return 'go on';
+  };
+  for (const text of ['раз', 'два', 'три']) await anna.transport.send(chatId, text);
+  expect(tries).toBe(1);
+  expect(await boris.read(chatId)).toEqual(['раз', 'два', 'три']);
+});
+
+test('a message goes out at once though the service has once said that its only reader waits', async () => {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  const { chatId } = await anna.transport.beginDirect(boris.userId, 'начало');
+  const { id } = await boris.transport.identity();
+  let lies = 1;
+  anna.falsify = (path, answer) =>
+    path === `/crypto/chats/${chatId}/state` && lies-- > 0
+      ? { ...(answer as object), waitingDeviceIds: [id] }
+      : answer;
+  await anna.transport.send(chatId, 'важное');
+  expect(await boris.read(chatId)).toEqual(['начало', 'важное']);
+});
+
+test('who asks to be let in again is let in before the last one inside leaves', async () => {
+  const { anna, boris, chatId } = await beginWithoutBoris();
+  const [clara] = await world.registerAll('Клара');
+  await leaveTo(boris, anna, chatId);
+  await boris.client.post(`/chats/${chatId}/participants`, { participantUserId: clara.userId });
+  await boris.transport.send(chatId, 'теперь моя');
+  expect(await clara.read(chatId)).toEqual(['теперь моя']);
+});
+
+test('newcomers are let in before the last one inside leaves, though another member waits outside', async () => {
+  const { anna, boris, chatId } = await beginWithoutBoris();
+  await forgetKeys(boris);
+  const [clara, dmitri] = await world.registerAll('Клара', 'Дмитрий');
+  for (const { userId } of [clara, dmitri])
+    await anna.client.post(`/chats/${chatId}/participants`, { participantUserId: userId });
+  await leaveTo(clara, anna, chatId);
+  await clara.transport.send(chatId, 'теперь моя');
+  expect(await dmitri.read(chatId)).toEqual(['теперь моя']);
+});
