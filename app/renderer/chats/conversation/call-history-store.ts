@@ -1,6 +1,7 @@
 import type { MessagePage, MessagesClient } from '@nadri/api-client';
 import type { Message } from '../../content/message';
 import { readMessagePage } from '../../content/plain-messages';
+import { mergeMessages } from './message-pages';
 
 const PAGE_SIZE = 100;
 /** For one page: over a slow network a long history takes minutes. */
@@ -10,7 +11,7 @@ const isMissing = (error: unknown) => (error as { status?: number }).status === 
 
 /** The ended calls of one chat, which a protected history does not hold. */
 export class CallHistoryStore {
-  private readonly rows = new Map<string, Message>();
+  private calls: readonly Message[] = [];
   /** All pages have been read once. */
   private isComplete = false;
   /** The service keeps its calls among the messages. */
@@ -21,12 +22,13 @@ export class CallHistoryStore {
     private readonly client: Pick<MessagesClient, 'getCalls' | 'getMessages'>,
   ) {}
 
+  /** Oldest first. The same list as long as nothing changes. */
   list(): readonly Message[] {
-    return [...this.rows.values()];
+    return this.calls;
   }
 
-  observe(row: Message): void {
-    this.rows.set(row.id, row);
+  observe(calls: readonly Message[]): void {
+    this.calls = mergeMessages(this.calls, calls);
   }
 
   /** Reads what is new. What had come before a failure stays. */
@@ -36,8 +38,9 @@ export class CallHistoryStore {
     for (;;) {
       const page = await this.readPage(cursor);
       const rows = readMessagePage(page.messages).filter(({ call }) => call?.endedAt);
-      const isKnown = rows.length > 0 && rows.every(({ id }) => this.rows.has(id));
-      for (const row of rows) this.observe(row);
+      const known = new Set(this.calls.map(({ id }) => id));
+      const isKnown = rows.length > 0 && rows.every(({ id }) => known.has(id));
+      this.observe(rows);
       if (!page.hasMore) {
         this.isComplete = true;
         return;

@@ -621,3 +621,25 @@ test('whoever opens a chat learns of new messages that this device can never ope
     expect(conversation.state.getState().actionError?.title).toBe('Часть новых сообщений здесь не открыть'),
   );
 });
+
+test('calls that are read at last do not hide that newer messages are missing', async () => {
+  const service = new PlayedService({ ...listed('chat', 'e2ee_required'), type: 'direct' });
+  service.history = [row(1)];
+  const conversation = await service.open('chat');
+  const { getCalls } = service.messagesApi;
+  getCalls.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  await conversation.load();
+  const error = () => conversation.state.getState().backgroundHistoryError;
+  await vi.waitFor(() => expect(error()).toMatch(/историю звонков/));
+  let answer = () => {};
+  const calls = { messages: [], hasMore: false, nextCursor: null };
+  getCalls.mockImplementationOnce(() => new Promise((resolve) => (answer = () => resolve(calls))));
+  await conversation.refresh();
+  service.protectedChats.incrementalHistory.mockRejectedValueOnce(cryptoNetworkError());
+  await conversation.refresh();
+  const missing = error();
+  expect(missing).toMatch(/связаться с сервером/);
+  answer();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(error()).toBe(missing);
+});

@@ -6,7 +6,6 @@ import type { ChatHistory, KnownHistory } from '../../e2ee/history';
 import { CallHistoryStore } from './call-history-store';
 import type { ConversationServices } from './conversation-services';
 import { History } from './history';
-import { mergeMessages } from './message-pages';
 import { mergeCalls } from './shown-messages';
 
 /** More than a window shows. */
@@ -20,14 +19,13 @@ export class ProtectedHistory extends History {
   private rows: ChatHistory = [];
   private written: readonly Message[] = [];
   /** They are no part of the protected history: the service has them. */
-  private calls: readonly Message[] = [];
+  private readonly calls: CallHistoryStore;
   private callReading: Promise<void> | undefined;
-  private readonly callHistory: CallHistoryStore;
 
   constructor(chatId: string, services: ConversationServices, changed: () => void) {
     super(chatId, services, changed);
     const { user, baseUrl, messagesApi, readByOthers } = services;
-    this.callHistory = new CallHistoryStore(chatId, messagesApi);
+    this.calls = new CallHistoryStore(chatId, messagesApi);
     this.reader = new ProtectedMessages({ chatId, baseUrl, user });
     this.reader.readByOther(readByOthers.get(chatId));
   }
@@ -109,7 +107,7 @@ export class ProtectedHistory extends History {
     if (!isSame) this.written = written;
     this.update(
       { loaded: true, localHistoryState, ...(!arePinsSame && { pinnedMessages: pins }) },
-      isSame ? this.messages : mergeCalls(written, this.calls),
+      isSame ? this.messages : mergeCalls(written, this.calls.list()),
     );
     return last;
   }
@@ -135,8 +133,9 @@ export class ProtectedHistory extends History {
   }
 
   private async loadCalls(): Promise<void> {
+    const before = this.calls.list();
     try {
-      await this.callHistory.load().finally(() => this.addCalls(this.callHistory.list()));
+      await this.calls.load().finally(() => this.showCalls(before));
     } catch (error) {
       // The chat itself is gone.
       if ((error as { status?: number }).status === 404) return;
@@ -146,15 +145,16 @@ export class ProtectedHistory extends History {
   }
 
   receiveCall(call: Message): void {
-    this.addCalls([call]);
+    const before = this.calls.list();
+    this.calls.observe([call]);
+    this.showCalls(before);
   }
 
-  private addCalls(calls: readonly Message[]): void {
-    const merged = mergeMessages(this.calls, calls);
-    if (merged === this.calls) return;
-    this.calls = merged;
-    this.update({}, mergeCalls(this.written, merged));
-    const last = merged.at(-1);
+  private showCalls(before: readonly Message[]): void {
+    const calls = this.calls.list();
+    if (calls === before) return;
+    this.update({}, mergeCalls(this.written, calls));
+    const last = calls.at(-1);
     if (!last?.call) return;
     const { list, user } = this.services;
     list.noteCall(this.chatId, {

@@ -158,13 +158,11 @@ export abstract class ShownConversation {
   /** False while the devices of the chat's members still prepare its protection. */
   private async prepare(): Promise<boolean> {
     const { protectedChats, list, isOnline } = this.services;
-    const cryptoMode = await list.cryptoMode(this.chatId);
-    this.takeMode(cryptoMode);
-    if (cryptoMode !== 'e2ee_enrolling') return true;
+    await list.cryptoMode(this.chatId);
+    if (this.takeMode() !== 'e2ee_enrolling') return true;
     if (isOnline()) await protectedChats.resumeEnrollment(this.chatId);
-    const current = await list.readCryptoMode(this.chatId);
-    this.takeMode(current);
-    return current === 'e2ee_required';
+    await list.readCryptoMode(this.chatId);
+    return this.takeMode() === 'e2ee_required';
   }
 
   private async readHistory(): Promise<void> {
@@ -199,10 +197,10 @@ export abstract class ShownConversation {
 
   /** Returns whether all calls of a protected chat are in its history. */
   protected async readCalls(): Promise<boolean> {
-    const { backgroundHistoryError: before } = this.state.getState();
     try {
       if (this.history instanceof ProtectedHistory) await this.history.readCalls();
-      if (before === CALLS_FAILED_TEXT) this.state.setState({ backgroundHistoryError: null });
+      const { backgroundHistoryError } = this.state.getState();
+      if (backgroundHistoryError === CALLS_FAILED_TEXT) this.state.setState({ backgroundHistoryError: null });
       return true;
     } catch (error) {
       console.warn('[chats] failed to load calls', error);
@@ -213,23 +211,23 @@ export abstract class ShownConversation {
     }
   }
 
-  private takeMode(cryptoMode: ConversationState['cryptoMode']): void {
+  /** Follows the list, which alone knows how the chat is protected. */
+  private takeMode(): ConversationState['cryptoMode'] {
     const { cryptoMode: before } = this.state.getState();
-    if (before === cryptoMode) return;
+    const cryptoMode = this.services.list.state.getState().chatCryptoModes[this.chatId] ?? null;
+    if (before === cryptoMode) return cryptoMode;
     const isPlain = cryptoMode === 'legacy_plain';
     // What kept the chat from being prepared is over.
     this.state.setState({ cryptoMode, messagesError: null });
     if (isPlain !== !!this.plain) this.forget();
+    return cryptoMode;
   }
 
   /** The list has learned more of the chat's protection. */
   followMode(): void {
-    const { cryptoMode, messagesLoading } = this.state.getState();
-    const current = this.services.list.state.getState().chatCryptoModes[this.chatId];
-    if (!current || current === cryptoMode) return;
-    this.takeMode(current);
-    if (!this.isShown) return;
-    if (cryptoMode) void this.refresh();
+    const { cryptoMode: before, messagesLoading } = this.state.getState();
+    if (this.takeMode() === before || !this.isShown) return;
+    if (before) void this.refresh();
     // The first reading failed because nobody knew the mode.
     else if (!messagesLoading) void this.load();
   }
@@ -340,7 +338,8 @@ export abstract class ShownConversation {
   }
 
   private async loadAround(messageId: string): Promise<void> {
-    this.takeMode(await this.services.list.cryptoMode(this.chatId));
+    await this.services.list.cryptoMode(this.chatId);
+    this.takeMode();
     // The newest page comes first: everything else is placed by it.
     if (!this.state.getState().loaded) await this.load();
     else if (!this.plain) await this.refresh();
