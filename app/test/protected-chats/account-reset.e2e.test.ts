@@ -59,13 +59,18 @@ test('an account without devices and codes gets a new identity, and its contacts
     contentFormat: 'plain',
     route: `chat:${chatId}`,
   };
-  const ids = { id: crypto.randomUUID(), clientEventId: crypto.randomUUID() };
-  await device.run('outbox_put', { item: { ...unsent, ...ids, createdAt: new Date().toISOString() } });
+  const write = (text: string) => {
+    const ids = { id: crypto.randomUUID(), clientEventId: crypto.randomUUID() };
+    const item = { ...unsent, text, sourceText: text, ...ids, createdAt: new Date().toISOString() };
+    return device.run('outbox_put', { item });
+  };
+  await write('до сброса');
   await trustOf(device).prepareAccountReset(PASSWORD);
   const [before] = await boris.transport.contactStates(chatId);
   const steps = /^core\.account_reset_(confirm|ack)$|^POST \/crypto\/account-reset/;
   const reset = await surviveDeaths(device, steps, () => trustOf(device).completeAccountReset());
   expect(reset.deaths).toHaveLength(3);
+  await write('после сброса');
 
   // The service still has the backup whose code the user has given up.
   const { fetch } = device.services;
@@ -78,7 +83,10 @@ test('an account without devices and codes gets a new identity, and its contacts
   );
   expect(start.result).toMatchObject({ created: true, code: expect.any(String) });
   const { items } = await device.run('outbox_list');
-  expect(items).toMatchObject([{ ...unsent, state: 'error', failureCode: 'SEND_ACCOUNT_RESET' }]);
+  expect(items).toMatchObject([
+    { ...unsent, state: 'error', failureCode: 'SEND_ACCOUNT_RESET' },
+    { text: 'после сброса', state: 'waiting' },
+  ]);
 
   const [after] = await boris.transport.contactStates(chatId);
   expect([before?.status, after?.status]).toEqual(['unverified', 'changed']);

@@ -1,3 +1,4 @@
+import { sendFailureDetails } from '@nadri/shared/chat/send-failure';
 import type { AccountResetState } from '@nadri/shared/e2ee/crypto-record';
 import { rosterEventText, verifyRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { DeviceLink } from '../device-link';
@@ -89,7 +90,19 @@ export class AccountReset {
       (device) => device.id === id && device.credentialPublicKey === publicKey,
     );
     if (receipt['deviceId'] !== id || !isListed) throw new Error('SECURITY_RESET_RECEIPT');
+    // From here on, what the user writes is for the new identity.
+    await this.stopOldMessages();
     await this.link.store.account_reset_ack({ receipt, roster });
+  }
+
+  /** They were written under the identity that the reset ends. */
+  async stopOldMessages(): Promise<void> {
+    const { items } = await this.link.store.outbox_list();
+    const { code: failureCode, message: error } = sendFailureDetails('SEND_ACCOUNT_RESET');
+    const patch = { state: 'error', retryable: false, error, failureCode } as const;
+    for (const { id, state } of items) {
+      if (state !== 'accepted') await this.link.store.outbox_patch({ id, patch });
+    }
   }
 
   /** A device that has lost its place again has nothing left to do for its reset. */

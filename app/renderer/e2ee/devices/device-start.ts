@@ -1,4 +1,3 @@
-import { sendFailureDetails } from '@nadri/shared/chat/send-failure';
 import { recoveryKeys, verifyRecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
 import type { Attachments } from '../attachments';
 import { lastReset } from '../chat-records';
@@ -42,10 +41,7 @@ export class DeviceStart {
     await this.link.identity();
     await this.reset.resumeOrDropAccountReset();
     const confirmed = await this.reset.pendingReset();
-    if (confirmed?.receipt) {
-      await this.stopOldMessages();
-      await this.reset.endOvertakenReset(confirmed.operationId);
-    }
+    if (confirmed?.receipt) await this.reset.endOvertakenReset(confirmed.operationId);
     const result = await this.initializeNormal();
     this.attachments.finishInterruptedUpload();
     const reset = await this.reset.pendingReset();
@@ -63,19 +59,9 @@ export class DeviceStart {
    */
   async startAnew(): Promise<void> {
     if (!(await this.devices.ownPlace()).isResetElsewhere) return;
-    await this.stopOldMessages();
+    await this.reset.stopOldMessages();
     await this.devices.enrollmentIdentity(true);
     this.link.services.endOfflineSession?.(this.link.userId);
-  }
-
-  /** They were written under the identity that the reset has ended. */
-  private async stopOldMessages(): Promise<void> {
-    const { items } = await this.link.store.outbox_list();
-    const { code: failureCode, message: error } = sendFailureDetails('SEND_ACCOUNT_RESET');
-    const patch = { state: 'error', retryable: false, error, failureCode } as const;
-    for (const { id, state } of items) {
-      if (state !== 'accepted') await this.link.store.outbox_patch({ id, patch });
-    }
   }
 
   private async initializeNormal(): Promise<StartResult> {
