@@ -44,6 +44,10 @@ async function play() {
     return {
       conversation,
       close,
+      signOut() {
+        close();
+        changes.signedOut();
+      },
       connect: () => connect(),
       error: () => conversation.state.getState().actionError,
     };
@@ -157,4 +161,20 @@ test('what fails because the connection is lost again goes on with the next one'
   fail(new TypeError('Failed to fetch'));
   await vi.waitFor(() => expect(deleted()).toEqual(['m1', 'm1', 'm2']));
   await vi.waitFor(() => expect(isForgotten()).toBe(true));
+});
+
+test('what a sign-out cuts off is done after the next sign-in', async () => {
+  const { openPage, deleteMessage, deleted, isForgotten } = await play();
+  const first = await openPage();
+  let fail = (_: Error) => {};
+  deleteMessage.mockImplementationOnce(() => new Promise((_, reject) => (fail = reject)));
+  const deleting = first.conversation.deleteMessages(['m1']);
+  await vi.waitFor(() => expect(deleted()).toEqual(['m1']));
+  await aMoment();
+  first.signOut();
+  fail(new DOMException('', 'AbortError'));
+  await deleting;
+  (await openPage()).connect();
+  await vi.waitFor(() => expect(isForgotten()).toBe(true));
+  expect(deleted()).toEqual(['m1', 'm1']);
 });
