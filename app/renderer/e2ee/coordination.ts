@@ -44,7 +44,7 @@ export class CryptoCoordination {
   readonly keysToCover = new Map<string, number>();
   /** By account and chat, where this device has asked to be let in again: the `upkeepMark` with which somebody was inside. */
   readonly lostPlaces = new Map<string, string | undefined>();
-  /** On the monotonic clock, by device, chat and the device that asks to be let in again: until when no message tries to do so. */
+  /** On the monotonic clock, by account, chat and the device that asks to be let in again: until when no message tries it. */
   readonly backInTries = new Map<string, number>();
   /** By chat and event: when a member whose welcome is missing was let in. */
   readonly admissionTimes = new Map<string, number>();

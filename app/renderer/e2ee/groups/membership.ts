@@ -80,7 +80,7 @@ export class Membership {
     const keysDue = performance.now() + KEY_PACKAGE_WAIT_MS;
     for (let pass = 0; pass < MAX_MEMBERSHIP_PASSES; pass++) {
       const difference = await this.policy.membershipDifference(chatId);
-      const waiting = await this.waitingMembers(chatId, me.id);
+      const waiting = await this.waitingMembers(chatId, me);
       if (!waiting.length && (difference.ready || (exact && difference.exact))) {
         await this.assertNoOutsiders(chatId);
         return isChanged;
@@ -315,15 +315,19 @@ export class Membership {
   }
 
   /** Those that ask to be let in again. Each is tried once a minute: one without keys must not delay every message. */
-  private async waitingMembers(chatId: string, ownId: string): Promise<string[]> {
+  private async waitingMembers(chatId: string, me: DeviceIdentity): Promise<string[]> {
     const waiting = new Set((await this.groups.groupState(chatId))?.waitingDeviceIds);
-    waiting.delete(ownId);
+    waiting.delete(me.id);
     if (!waiting.size) return [];
     const { backInTries } = this.link.coordination;
-    const isDue = (id: string) => performance.now() >= (backInTries.get(`${ownId}:${chatId}:${id}`) ?? 0);
+    const isDue = (id: string) => performance.now() >= (backInTries.get(this.backInKey(chatId, id)) ?? 0);
     // The service can make up any number of others.
     const { rosters } = await this.rosters.groupDevices(chatId);
     return readingDevices(rosters).flatMap(({ id }) => (waiting.has(id) && isDue(id) ? id : []));
+  }
+
+  private backInKey(chatId: string, deviceId: string): string {
+    return `${this.link.userId}:${chatId}:${deviceId}`;
   }
 
   /** They could never read what is written before. */
@@ -331,13 +335,13 @@ export class Membership {
     await this.serializeMembershipMutation(chatId, async () => {
       await this.follower.catchUp(chatId);
       const failures = await this.refreshMembers(chatId, deviceIds);
+      // The next try may succeed at once.
       const passing = failures.find((error) => isConflict(error) || isCryptoNetworkError(error));
       if (passing) throw passing;
       if (failures.length) console.warn('[crypto] a device can not be let in again yet', chatId, failures[0]);
     });
-    const { id: ownId } = await this.link.identity();
     const until = performance.now() + NEXT_TRY_MS;
-    for (const id of deviceIds) this.link.coordination.backInTries.set(`${ownId}:${chatId}:${id}`, until);
+    for (const id of deviceIds) this.link.coordination.backInTries.set(this.backInKey(chatId, id), until);
     this.link.forgetAnswers();
   }
 
