@@ -274,6 +274,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     pagesFolder: hostFolder,
     folders: { sounds: join(resourcesFolder, 'sounds') },
     contentSecurityPolicy: PAGE_SECURITY_POLICY,
+    saveDownload: (download) => services.attachments.saveDownload(download),
   });
 
   // The programs that this asks may take their time, and the window need not wait for them.

@@ -1,4 +1,9 @@
-import type { CaptureRequest, DesktopPlatform, PlatformWindow } from '@nadri/desktop-platform/platform';
+import type {
+  CaptureRequest,
+  DesktopPlatform,
+  PageDownload,
+  PlatformWindow,
+} from '@nadri/desktop-platform/platform';
 import type { ApplicationQuitReason } from './app-lifecycle';
 import type { EventPayload, EventTo } from './bridge/contract';
 import type {
@@ -117,6 +122,8 @@ export interface SoundService {
 export interface AttachmentService {
   save(request: AttachmentSaveRequest): Promise<AttachmentSaveResult>;
   saveDecrypted(request: DecryptedAttachmentSaveRequest): Promise<AttachmentSaveResult>;
+  /** Tells the user when it fails: the page doesn't hear of it. */
+  saveDownload(download: PageDownload): Promise<void>;
   /** Returns the part's ETag. */
   uploadPart(request: S3PartUploadRequest): Promise<string>;
   cancelPart(requestId: string): void;

@@ -1,5 +1,7 @@
+import { createReadStream } from 'node:fs';
 import type { IncomingMessage } from 'node:http';
 import { request as httpsRequest } from 'node:https';
+import type { PageDownload } from '@nadri/desktop-platform/platform';
 import type {
   AttachmentSaveRequest,
   AttachmentSaveResult,
@@ -19,7 +21,10 @@ export class AttachmentFiles implements AttachmentService {
   private readonly activeUploads = new Map<string, AbortController>();
 
   constructor(
-    private readonly context: Pick<HostContext, 'platform' | 'apiOrigin' | 'accessToken' | 'mainWindow'>,
+    private readonly context: Pick<
+      HostContext,
+      'platform' | 'apiOrigin' | 'accessToken' | 'mainWindow' | 'quitReason'
+    >,
   ) {}
 
   async save({ url, suggestedName }: AttachmentSaveRequest): Promise<AttachmentSaveResult> {
@@ -31,6 +36,25 @@ export class AttachmentFiles implements AttachmentService {
 
   saveDecrypted({ bytes, suggestedName }: DecryptedAttachmentSaveRequest): Promise<AttachmentSaveResult> {
     return this.saveWith(suggestedName, (path) => saveFile(path, bytes));
+  }
+
+  async saveDownload({ name, file }: PageDownload): Promise<void> {
+    try {
+      await this.saveWith(name, async (path) => saveFile(path, createReadStream(await file)));
+    } catch (error) {
+      // A quit closes the dialog.
+      if (this.context.quitReason()) return;
+      console.error('[Desktop] Failed to save a download', error);
+      const parent = this.context.mainWindow();
+      await this.context.platform.dialogs.message({
+        title: 'Файл не сохранён',
+        message: `Не удалось сохранить файл «${name}». Попробуйте ещё раз или выберите другую папку.`,
+        buttons: ['OK'],
+        defaultId: 0,
+        cancelId: 0,
+        ...(parent && { parent }),
+      });
+    }
   }
 
   async uploadPart({ requestId, url, body }: S3PartUploadRequest): Promise<string> {

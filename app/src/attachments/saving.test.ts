@@ -166,6 +166,26 @@ describe('an attachment of the service', () => {
   );
 });
 
+it('a download of the page is saved where the user chooses, and they hear of one that fails', async () => {
+  const platform = new MemoryPlatform(folder);
+  platform.dialogs.save = (async () => path) as never;
+  const files = new AttachmentFiles({
+    platform,
+    mainWindow: () => null,
+    quitReason: () => null,
+  } as unknown as HostContext);
+  const downloaded = join(folder, 'downloaded');
+  writeFileSync(downloaded, 'a recording');
+  await files.saveDownload({ name: 'meeting.mp4', file: Promise.resolve(downloaded) });
+  expect(readFileSync(path, 'utf8')).toBe('a recording');
+
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  platform.boxAnswers.push({ button: 0, checkboxChecked: false });
+  await files.saveDownload({ name: 'meeting.mp4', file: Promise.reject(new Error('cut off')) });
+  expect(platform.boxes).toEqual(['Файл не сохранён']);
+  expect(readFileSync(path, 'utf8')).toBe('a recording');
+});
+
 it.each([
   ['https://storage.example/part?X-Amz-Signature=1', true],
   ['http://storage.example/part', false],

@@ -64,6 +64,7 @@ export function createTestServices(viewer: { image: PlatformWindow | null; strea
     attachments: {
       save: later('attachments.save', { saved: true }),
       saveDecrypted: later('attachments.saveDecrypted', { saved: true }),
+      saveDownload: later('attachments.saveDownload'),
       uploadPart: later('attachments.uploadPart', '"etag"'),
       cancelPart: note('attachments.cancelPart'),
     },

@@ -5,6 +5,7 @@ import { PageServer } from './bridge/page-server';
 import { CaptureRequests } from './capture-requests';
 import { BrowserProcess } from './engine/browser-process';
 import { lacksRoom } from './engine/disk-room';
+import { handOverDownloads } from './engine/downloads';
 import { findBrowser } from './engine/find-browser';
 import { allowPages } from './engine/permissions';
 import { RequestRules } from './engine/request-rules';
@@ -121,6 +122,9 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
       await rules.apply();
       await windows.attach(browser, server);
       await allowPages(browser.devTools);
+      if (options.saveDownload) {
+        await handOverDownloads(browser.devTools, join(userDataPath, 'downloads'), options.saveDownload);
+      }
       isReady = true;
     } catch (error) {
       await engine?.browser.close();

@@ -93,6 +93,15 @@ export interface EngineOptions {
   folders?: Record<string, string>;
   /** Content-Security-Policy of every served page. */
   contentSecurityPolicy?: string;
+  /** Asks where to save what a page downloads, and saves it there. */
+  saveDownload?(download: PageDownload): Promise<void>;
+}
+
+export interface PageDownload {
+  /** What the page calls it. */
+  readonly name: string;
+  /** Path of the whole file, which is deleted when `saveDownload` has returned; rejects when the download fails. */
+  readonly file: Promise<string>;
 }
 
 export interface PlatformWindows {

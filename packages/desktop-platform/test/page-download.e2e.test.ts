@@ -1,25 +1,16 @@
-import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { TestDesktop } from '../src/system/test-desktop';
+import type { EngineOptions, PlatformWindow } from '../src/index';
 import { inPage, startPlatform, type TestPlatform } from './start';
 
-let desktop: TestDesktop;
+const saveDownload = vi.fn<NonNullable<EngineOptions['saveDownload']>>();
 let platform: TestPlatform;
-
-const windowList = () => execFileSync('wmctrl', ['-l'], { encoding: 'utf8' });
+let window: PlatformWindow;
 
 beforeAll(async () => {
-  desktop = await TestDesktop.start();
-  desktop.run('openbox', []);
-  platform = await startPlatform({ headless: false });
-});
-afterAll(async () => {
-  await platform?.stop();
-  await desktop?.stop();
-});
-
-test('whoever saves a file of the page, as a recorded meeting, is asked where', async () => {
-  const window = platform.windows.create({
+  platform = await startPlatform({}, { saveDownload });
+  window = platform.windows.create({
     width: 800,
     height: 600,
     backgroundColor: '#17163f',
@@ -28,6 +19,17 @@ test('whoever saves a file of the page, as a recorded meeting, is asked where', 
     bridgeScript: '',
   });
   await window.loadPage('index.html');
+});
+afterAll(() => platform?.stop());
+
+test.each([
+  ['saved', true],
+  ['refused', false],
+])('a file that a page downloads can be %s, and nothing else is left of it', async (_, isWanted) => {
+  const saved: string[] = [];
+  saveDownload.mockImplementationOnce(async ({ name, file }) => {
+    if (isWanted) saved.push(name, readFileSync(await file, 'utf8'));
+  });
   await inPage(
     window,
     `Object.assign(document.createElement('a'), {
@@ -35,5 +37,8 @@ test('whoever saves a file of the page, as a recorded meeting, is asked where', 
       download: 'meeting.mp4',
     }).click()`,
   );
-  await vi.waitFor(() => expect(windowList()).toContain('Save File'), { timeout: 10_000, interval: 100 });
+  await vi.waitFor(() => expect(saveDownload).toHaveResolved(), { timeout: 10_000 });
+  expect(saved).toEqual(isWanted ? ['meeting.mp4', 'a recording'] : []);
+  await vi.waitFor(() => expect(readdirSync(join(platform.app.userDataPath, 'downloads'))).toEqual([]));
+  saveDownload.mockReset();
 });

@@ -1,7 +1,12 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type CreatedPlatform, createDesktopPlatform, type PlatformSetup } from '../src/index';
+import {
+  type CreatedPlatform,
+  createDesktopPlatform,
+  type EngineOptions,
+  type PlatformSetup,
+} from '../src/index';
 import type { BrowserWindow } from '../src/windows/browser-window';
 
 export const pagesFolder = join(import.meta.dirname, 'pages');
@@ -13,7 +18,10 @@ export interface TestPlatform extends CreatedPlatform {
   stop(): Promise<void>;
 }
 
-export async function startPlatform(setup: Partial<PlatformSetup> = {}): Promise<TestPlatform> {
+export async function startPlatform(
+  setup: Partial<PlatformSetup> = {},
+  engine: Partial<EngineOptions> = {},
+): Promise<TestPlatform> {
   const userDataPath = setup.userDataPath ?? mkdtempSync(join(tmpdir(), 'nadri-platform-'));
   let ended = (_code: number) => {};
   const end = new Promise<number>((resolve) => {
@@ -37,6 +45,7 @@ export async function startPlatform(setup: Partial<PlatformSetup> = {}): Promise
     pagesFolder,
     contentSecurityPolicy:
       "default-src 'self'; connect-src 'self' http://127.0.0.1:*; img-src 'self' http: data:",
+    ...engine,
   });
   return Object.assign(platform, { stop });
 }

@@ -11,8 +11,7 @@ const APPLICATION_PREFERENCES: Preferences = {
   profile: { password_manager_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
-  // Our windows have no place for the engine's own list of what it has saved, and where.
-  download: { prompt_for_download: true },
+  // Our windows have no place for the engine's list of downloads.
   download_bubble: { partial_view_enabled: false },
 };
 
