@@ -13,15 +13,18 @@ export function useAction() {
     running.current = true;
     setBusy(true);
     setError(null);
+    let unsubscribe = () => {};
     try {
       const work = action();
       // It may take several requests, and would stay half done.
-      await work.finally(beforeClosing(() => work));
+      unsubscribe = beforeClosing(() => work);
+      await work;
       return true;
     } catch (failure) {
       setError(userErrorMessage(failure));
       return false;
     } finally {
+      unsubscribe();
       running.current = false;
       setBusy(false);
     }
