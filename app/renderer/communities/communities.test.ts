@@ -322,9 +322,12 @@ it('opens another channel when the open one is gone, and leaves a deleted commun
   expect(state().selectedCommunityId).toBe('city');
 });
 
-it('leads away from a community that was taken away during an outage, and not into another conversation', async () => {
+it.each([
+  ['was taken away during an outage', () => service.emit('realtime:ready', {})],
+  ["is still in the browser's address", () => communities.open('former', 'news')],
+])('leads away from a community that %s, and not into another conversation', async (_, happen) => {
   service.stored = [community('city', 'square')];
-  service.emit('realtime:ready', {});
+  happen();
   await settle();
   expect(onOpenCommunityGone).toHaveBeenCalledOnce();
   expect(state().records['club']).toBeUndefined();

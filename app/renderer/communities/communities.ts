@@ -221,16 +221,15 @@ export class Communities implements AccountPart {
     const openBefore = this.state.getState().selectedCommunityId;
     try {
       const { communities } = await this.api.getCommunities();
-      const isListed = (communityId: string | null) => communities.some(({ id }) => id === communityId);
-      const known = this.state.getState().communities;
+      const known = this.state.getState().communities.map(({ id }) => id);
       this.state.setState({ communities, loaded: true });
       this.setLoadError('list', null);
-      // The service may have said so during an outage.
-      for (const { id } of known) if (!isListed(id)) this.gone(id);
-      const { selectedCommunityId } = this.state.getState();
-      if (isListed(selectedCommunityId)) return;
-      // One that was opened meanwhile may have been joined since this response, and comes with the next one.
-      if (!selectedCommunityId || selectedCommunityId === openBefore) this.select(communities[0]?.id ?? null);
+      // The service may have said so during an outage. One that was opened meanwhile may have been joined since this
+      // response, and comes with the next one.
+      for (const id of new Set([...known, openBefore])) {
+        if (id && !communities.some((one) => one.id === id)) this.gone(id);
+      }
+      if (!this.state.getState().selectedCommunityId) this.select(communities[0]?.id ?? null);
     } catch (error) {
       this.setLoadError('list', userErrorMessage(error));
     }
