@@ -66,8 +66,10 @@ export const ChannelRow = memo(function ChannelRow({
           onDoubleClick={() => onJoin(channel)}
         >
           <Icon aria-hidden="true" />
-          <bdi>{name}</bdi>
-          {category && <small>{category}</small>}
+          <span className={styles.name}>
+            <bdi>{name}</bdi>
+            {category && <small>{category}</small>}
+          </span>
           {type === 'voice' && <ConnectedMark channel={channel} />}
           {isMuted && <BellOff className={styles.muted} role="img" aria-label="Уведомления отключены" />}
           <UnreadCountBadge count={unreadCount} muted={isMuted} />
