@@ -487,6 +487,8 @@ export class Communities implements AccountPart {
     } catch (error) {
       this.setRecord(before);
       throw error;
+    } finally {
+      this.unsaved = null;
     }
   }
 
