@@ -84,3 +84,22 @@ it.each([
   // The device has it: on a slow line its sender would look at an empty box.
   expect(downloads).toEqual([]);
 });
+
+it('closes the viewer with the first tap beside the photo, also after a drag that closes nothing', async () => {
+  await phone.setViewportSize({ width: 390, height: 780 });
+  await phone.getByRole('button', { name: 'Открыть Класс.png' }).last().click();
+  const viewer = phone.locator('[data-slot="image-viewer-surface"]');
+  await viewer.getByAltText('Класс.png').waitFor();
+  const session = await phone.context().newCDPSession(phone);
+  const touch = (type: string, ...touchPoints: { x: number; y: number }[]) =>
+    session.send('Input.dispatchTouchEvent', { type: type as 'touchStart', touchPoints });
+  await touch('touchStart', { x: 200, y: 390 });
+  for (const y of [410, 430, 410, 390]) await touch('touchMove', { x: 200, y });
+  await touch('touchEnd');
+  // Until then a click would still belong to the drag.
+  await phone.waitForTimeout(1_000);
+  expect(await viewer.isVisible()).toBe(true);
+  await touch('touchStart', { x: 200, y: 700 });
+  await touch('touchEnd');
+  await viewer.waitFor({ state: 'detached', timeout: 5_000 });
+});
