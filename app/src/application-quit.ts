@@ -14,6 +14,8 @@ export interface ApplicationQuitOptions {
   askPageToShutDown: (requestId: number) => boolean;
   /** Brings the main window forward and lets its page guard the recovery kit. */
   showRecoveryGuard: () => void;
+  /** An update that the recovery kit has held up may go on. */
+  onRecoveryScreenClosed: () => void;
   /** The quit goes ahead: windows other than the main one close first. */
   closeViewers: () => void;
   /** A shutdown of the computer that had been announced did not come. */
@@ -22,9 +24,7 @@ export interface ApplicationQuitOptions {
 
 /** Knows why the application quits and lets the page finish first. */
 export class ApplicationQuit {
-  /** The page shows the recovery kit: only the end of the system's session may quit now. */
-  recoveryScreenActive = false;
-
+  private isRecoveryScreenShown = false;
   private currentReason: ApplicationQuitReason | null = null;
   private unconfirmedShutdown: NodeJS.Timeout | null = null;
   private lastRequestId = 0;
@@ -34,6 +34,17 @@ export class ApplicationQuit {
 
   get reason(): ApplicationQuitReason | null {
     return this.currentReason;
+  }
+
+  /** The page shows the recovery kit: only the end of the system's session may quit now. */
+  get recoveryScreenActive(): boolean {
+    return this.isRecoveryScreenShown;
+  }
+
+  setRecoveryScreen(isShown: boolean): void {
+    if (isShown === this.isRecoveryScreenShown) return;
+    this.isRecoveryScreenShown = isShown;
+    if (!isShown) this.options.onRecoveryScreenClosed();
   }
 
   request(reason: ApplicationQuitReason): void {
@@ -49,11 +60,6 @@ export class ApplicationQuit {
   /** An update installs itself: the quit follows without the page's handshake. */
   beginUpdate(): void {
     this.setReason('update');
-  }
-
-  /** The update failed and the application goes on. */
-  endUpdate(): void {
-    if (this.currentReason === 'update') this.setReason(null);
   }
 
   /** The system asks whether its session may end. */

@@ -111,6 +111,16 @@ describe('starting', () => {
     expect((await start({ argv: ['--autostart'] })).main().isVisible).toBe(false);
     expect((await start({ argv: ['--autostart', `nadri://invite/${TOKEN}`] })).main().isVisible).toBe(true);
   });
+
+  it('shows its window when the user starts it while its launch at login is still under way', async () => {
+    const { main } = await start({
+      argv: ['--autostart'],
+      prepare: (platform) => {
+        platform.onKeyRequest = () => platform.emit('second-instance', ['nadri']);
+      },
+    });
+    expect(main().isVisible).toBe(true);
+  });
 });
 
 describe('links', () => {

@@ -59,14 +59,16 @@ export async function startApplication(options: ApplicationOptions): Promise<App
   let updateChecksEnabled = false;
   /** Everything a window needs is there. */
   let windowsMayOpen = false;
+  let startsHidden = isBackgroundLaunch(app.argv);
   const isPrimary = await registerSingleInstance(
     app,
     () => mainWindow.current,
     (argv) => {
+      startsHidden &&= isBackgroundLaunch(argv);
       links.openFrom(argv);
       if (updateChecksEnabled && !isAutostartLaunch(argv)) void services.updates.check('foreground');
     },
-    (argv) => isAutostartLaunch(argv) && !DeepLinks.areIn(argv),
+    isBackgroundLaunch,
   );
   if (!isPrimary) return null;
 
@@ -91,6 +93,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
       mainWindow.show();
       mainWindow.send('app-close:requested');
     },
+    onRecoveryScreenClosed: () => services.updates.recoveryScreenClosed(),
     closeViewers: () => {
       services.imageViewer.close({ restoreFocus: false });
       services.streamViewers.closeAll();
@@ -127,9 +130,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
       closeRequests.dropPageDialog();
       services.globalInput.cancelCapture();
       services.streamViewers.endAll();
-      if (!quit.recoveryScreenActive) return;
-      quit.recoveryScreenActive = false;
-      services.updates.recoveryScreenClosed();
+      quit.setRecoveryScreen(false);
     },
     onClosed: () => services.imageViewer.close({ restoreFocus: false }),
     onQuerySessionEnd: () => {
@@ -161,7 +162,6 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     showMainWindow: () => mainWindow.show(),
     sendToMain: (event, ...payload) => mainWindow.send(event, ...payload),
     beginUpdateQuit: () => quit.beginUpdate(),
-    endUpdateQuit: () => quit.endUpdate(),
     quitReason: () => quit.reason,
     bridgeScript,
   };
@@ -293,7 +293,7 @@ export async function startApplication(options: ApplicationOptions): Promise<App
   const application = { handleTermination: () => quit.handleTermination() };
   if (quit.reason) return application;
   windowsMayOpen = true;
-  const firstWindow = mainWindow.create(!isAutostartLaunch(app.argv) || DeepLinks.areIn(app.argv));
+  const firstWindow = mainWindow.create(!startsHidden);
   app.onSuspend(() => services.globalInput.reset());
   void services.globalInput.start();
 
@@ -306,6 +306,8 @@ export async function startApplication(options: ApplicationOptions): Promise<App
   }
   return application;
 }
+
+const isBackgroundLaunch = (argv: readonly string[]) => isAutostartLaunch(argv) && !DeepLinks.areIn(argv);
 
 /** "nadri:" links start this application, or reach it where it runs. */
 async function registerLinkScheme({ app }: DesktopPlatform): Promise<void> {

@@ -53,10 +53,7 @@ export function createChannelHandlers(shell: Shell): ChannelHandlers {
     'updater:dismiss-post-update-summary': () => updates.dismissPostUpdateSummary(),
     'updater:ui-delivered': (stage, targetVersion) => updates.reportUiDelivered(stage, targetVersion),
 
-    'crypto:recovery-screen': (active) => {
-      quit.recoveryScreenActive = active;
-      if (!active) updates.recoveryScreenClosed();
-    },
+    'crypto:recovery-screen': (active) => quit.setRecoveryScreen(active),
     'crypto:save-recovery-file': (code) => services.utilities.saveRecoveryFile(code),
     'crypto:invoke': (userId, op, input) => services.crypto.invoke(userId, op, input),
     'history:purge-resources': async () => {

@@ -45,8 +45,6 @@ export interface HostContext {
   sendToMain<Name extends EventTo<'main'>>(event: Name, ...payload: EventPayload<Name>): void;
   /** To be called just before the update client quits the application, which then ends without the page's say. */
   beginUpdateQuit(): void;
-  /** The update failed and the application goes on: forgets that it was to quit for it. */
-  endUpdateQuit(): void;
   /** Why the application quits, or null. */
   quitReason(): ApplicationQuitReason | null;
   /** Script text for `WindowOptions.bridgeScript`. */

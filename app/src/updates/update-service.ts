@@ -19,7 +19,7 @@ const UPDATE_FAILED_MESSAGE = 'Не удалось обновить прилож
 
 export type UpdateServiceContext = Pick<
   HostContext,
-  'platform' | 'isPilotBuild' | 'sendToMain' | 'quitReason' | 'beginUpdateQuit' | 'endUpdateQuit'
+  'platform' | 'isPilotBuild' | 'sendToMain' | 'quitReason' | 'beginUpdateQuit'
 >;
 
 export interface UpdateServiceOptions {
@@ -157,7 +157,6 @@ export class Updates implements UpdateService {
     } catch (error) {
       this.installRequested = false;
       this.installAfterDownload = false;
-      this.context.endUpdateQuit();
       this.recordError('update', error, UPDATE_FAILED_MESSAGE);
       return;
     }

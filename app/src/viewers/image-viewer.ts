@@ -120,7 +120,11 @@ export class ImageViewer implements ImageViewerService {
     const viewer = { window, display, isLoaded: false, loaded };
     // Its only close button is drawn by the page, so a window without one must not stay.
     window.on('load-fail', () => window.destroy());
-    window.on('crashed', () => window.destroy());
+    window.on('crashed', () => {
+      // A hidden one that has been shown must not bring the main window forward.
+      if (this.viewer === viewer && viewer.isLoaded) this.close({ restoreFocus: true });
+      else window.destroy();
+    });
     window.on('load-finish', () => {
       if (viewer.isLoaded) return;
       viewer.isLoaded = true;

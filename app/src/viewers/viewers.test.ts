@@ -136,6 +136,16 @@ describe('the image viewer', () => {
     expect(platform.opened).toHaveLength(3);
   });
 
+  it('lets the main window stay where it is when its hidden page crashes', async () => {
+    const viewer = new ImageViewer(context);
+    await show(viewer, open(photo));
+    viewer.hide();
+    showMainWindow.mockClear();
+    lastWindow().emit('crashed');
+    expect(showMainWindow).not.toHaveBeenCalled();
+    expect(await show(viewer, open(photo))).toBe(true);
+  });
+
   it('shows nothing that was closed while it opened, and what was opened after that', async () => {
     const viewer = new ImageViewer(context);
     const opening = viewer.open(open(photo));
