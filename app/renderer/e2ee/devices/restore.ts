@@ -8,6 +8,7 @@ import type { DraftValue } from '../../content/draft-value';
 import {
   activeDevices,
   type ChatRoster,
+  insideDevices,
   memberDevices,
   type RecoveryChat,
   type RecoveryChatWithMembers,
@@ -337,15 +338,15 @@ export class Restore {
   }
 
   private async hasLiveMember(chat: RecoveryChatWithMembers): Promise<boolean> {
-    const members = memberDevices(chat);
     const rosters = await this.log.rosters.chatRosters(chat.chatId);
     for (const roster of rosters) await this.checkParticipant(roster);
-    // Whoever asks to be let in again can let nobody in, and this device is outside.
+    // Asked anew: a state that was read before may lack those who wait since.
     const waiting =
       chat.hasWaitingDevices === false ? [] : await this.log.groups.welcomeRefreshes(chat.chatId);
-    for (const { recipientDeviceId } of waiting) members.delete(recipientDeviceId);
-    members.delete((await this.link.identity()).id);
-    return readingDevices(rosters).some(({ id }) => members.has(id));
+    const waitingDeviceIds = waiting.map(({ recipientDeviceId }) => recipientDeviceId);
+    const inside = insideDevices({ ...chat, waitingDeviceIds });
+    inside.delete((await this.link.identity()).id);
+    return readingDevices(rosters).some(({ id }) => inside.has(id));
   }
 
   private async checkParticipant(roster: ChatRoster): Promise<void> {
