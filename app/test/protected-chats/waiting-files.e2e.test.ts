@@ -105,6 +105,20 @@ test('interrupted files that are cancelled stay here, though their chat was open
   expect(await boris.device.read(id)).not.toContain('не тому');
 });
 
+test('files that are taken back stay here, though the application ends before the service has heard', async () => {
+  const device = await world.register('Клара');
+  const id = await world.createGroup([device, boris.device]);
+  const put = stopAt(device, /^before PUT /);
+  device.transport.sendAttachments(id, 'не тому', [fileOf('фото')]).catch(() => {});
+  await put.reached;
+  void device.transport.cancelPending(id);
+  // Long before an upload that isn't answered would fail by itself.
+  await expect.poll(() => device.run('attachment_uploads'), { timeout: 10_000 }).toEqual({ uploads: [] });
+  device.restart();
+  await device.read(id);
+  expect(await boris.device.read(id)).toEqual([]);
+});
+
 test.each([
   ['a file', /\/attachments\/[^/]+$/, /^before PUT /, 'alone', ['голос']],
   ['its message', /\/events$/, /^before POST .*\/events$/, 'alone', ['голос']],
