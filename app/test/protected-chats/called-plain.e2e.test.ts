@@ -80,7 +80,7 @@ async function useEverything(chatId: string) {
   });
   const voice = await vi.waitFor(() => {
     const [note] = composer.state.getState().voiceNotes;
-    expect(note?.sending).not.toBe(true);
+    expect(note?.error).not.toBeNull();
     return note?.error ?? null;
   });
   const file = await sendFile(composer);

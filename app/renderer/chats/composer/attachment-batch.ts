@@ -6,6 +6,7 @@ import {
 import { MAX_MESSAGE_LENGTH } from '@nadri/shared/chat/outbox-state';
 import { E2EE_ATTACHMENT_LIMIT, E2EE_ATTACHMENT_LIMIT_MESSAGE } from '@nadri/shared/e2ee/attachment-envelope';
 import { clientMessageIdOf } from '../../attachments/uploads/attachment-upload-queue';
+import type { DraftValue } from '../../content/draft-value';
 import { fixFileType, isMediaType } from '../../content/media-files';
 import { UserError } from '../../core/user-error';
 import {
@@ -75,6 +76,8 @@ export interface AttachmentMessage {
   readonly sendAsFile: boolean;
   /** The caption, which is the chat's draft. */
   readonly written: Written;
+  /** What else the draft has. It stays. */
+  readonly below: DraftValue | null;
   /** For whom alone it is, in a chat of two. */
   readonly partnerId: string | undefined;
 }
@@ -131,7 +134,7 @@ export class AttachmentSender {
 
   private async sendOnce(message: AttachmentMessage, signal: AbortSignal): Promise<void> {
     const { chatId, services } = this;
-    const { files, sendAsFile, written } = message;
+    const { files, sendAsFile, written, below, partnerId } = message;
     const caption = composeText(written);
     if (caption.text.length > MAX_MESSAGE_LENGTH) throw new UserError(textTooLongText);
     const mode = await services.modes.cryptoMode(chatId);
@@ -146,9 +149,7 @@ export class AttachmentSender {
       }),
     );
     const { mutationId } = store.entry(chatId);
-    // The device may keep more in it, which doesn't go out.
-    const value = { ...store.value(chatId), ...draftOf(written) };
-    const draft = value.text ? { mutationId, value } : undefined;
+    const draft = written.text ? { mutationId, value: draftOf(written, partnerId), below } : undefined;
     const attempt = { ...message, caption, items, store, draft, signal };
     if (isPlain) await this.handOver(attempt);
     else await this.sendProtected(attempt);
@@ -220,7 +221,7 @@ export class AttachmentSender {
         if (!draft) return;
         store.staysHere(chatId, draft.mutationId);
         // Something else may stand there by now.
-        services.drafts.returnCaption(chatId, draft.value).catch(() => {});
+        services.drafts.putBack(chatId, draft.value).catch(() => {});
       },
       onSent: () => services.files.end(messageId),
       onDraftSent: (version) => void store.releaseToOutbox(chatId, version.mutationId, version),
@@ -248,7 +249,7 @@ export class AttachmentSender {
       const messageData = { linkPreviewDisabled: caption.linkPreviewDisabled, ...(reply && { reply }) };
       const details = { contentFormat: 'markdown', messageId, draftVersion, messageData, partnerId } as const;
       await services.protectedChats.sendAttachments(chatId, caption.text, items, details, signal);
-      if (draft) await store.releaseToOutbox(chatId, draft.mutationId, await draftVersion);
+      if (draft) await services.drafts.endCaption(chatId, draft, await draftVersion);
       services.files.end(messageId);
       this.batch = null;
     } finally {

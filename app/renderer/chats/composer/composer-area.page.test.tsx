@@ -53,6 +53,8 @@ interface Surroundings {
   offline?: OfflineMode;
   /** Why the chat is not protected yet. */
   waitingText?: string;
+  /** The names of files that a page which has ended has left. */
+  leftFiles?: string[];
 }
 
 /** A group with Boris and Bella, seen by Anna. */
@@ -65,6 +67,7 @@ async function openGroup({
   members,
   offline = null,
   waitingText,
+  leftFiles,
 }: Surroundings = {}) {
   const cryptoMode = waitingText ? 'e2ee_enrolling' : isPlain ? 'legacy_plain' : 'e2ee_required';
   const composer = fakeComposer({ chatId: 'group' }, state);
@@ -72,7 +75,9 @@ async function openGroup({
     cryptoMode,
     pinnedMessages: pins,
     messagesError: waitingText ?? null,
+    pendingSendActive: !!leftFiles,
   });
+  const left = { chatId: 'group', state: 'left', names: leftFiles };
   const chats = {
     list: fakeChatList({
       chats: [chat ?? aChat({ id: 'group', type: 'group', title: 'Поход' })],
@@ -80,6 +85,7 @@ async function openGroup({
     }),
     composer: () => composer,
     conversation: () => conversation,
+    files: { state: createStore(() => ({ records: leftFiles ? [left] : [] })) },
   } as unknown as Chats;
   const services = {
     chatsApi: {
@@ -313,11 +319,11 @@ test('a voice note that has not gone out waits for the user, and can not be canc
   URL.createObjectURL = () => 'blob:1';
   URL.revokeObjectURL = () => {};
   const note = { file: new File(['a'], 'voice.weba'), duration: 2, waveform: [] };
-  const unsent = { id: 'v', note, sending: true, error: null };
+  const unsent = { id: 'v', note, error: null };
   const { composer } = await openGroup({ state: { voiceNotes: [unsent] } });
   const cancel = screen.getByRole('button', { name: 'Отменить запись' });
   expect(cancel).toHaveProperty('disabled', true);
-  act(() => composer.state.setState({ voiceNotes: [{ ...unsent, sending: false, error: 'Нет связи' }] }));
+  act(() => composer.state.setState({ voiceNotes: [{ ...unsent, error: 'Нет связи' }] }));
   expect(screen.getByRole('alert').textContent).toBe('Не удалось отправитьНет связи');
   fireEvent.click(screen.getByRole('button', { name: 'Отправить голосовое сообщение' }));
   fireEvent.click(cancel);
@@ -382,7 +388,7 @@ test('a warning about the draft goes with its text', async () => {
 test('files are taken by dropping them on the chat, except during an edit', async () => {
   const { composer, field } = await openGroup();
   const file = new File(['a'], 'a.txt');
-  const dataTransfer = { types: ['Files'], files: [file] };
+  const dataTransfer = { types: ['Files'], files: [file], items: [] };
   fireEvent.dragEnter(field, { dataTransfer });
   expect(screen.getByText('Отпустите, чтобы прикрепить')).toBeDefined();
   fireEvent.drop(field, { dataTransfer });
@@ -394,6 +400,12 @@ test('files are taken by dropping them on the chat, except during an edit', asyn
   fireEvent.dragEnter(field, { dataTransfer });
   expect(fireEvent.drop(field, { dataTransfer })).toBe(true);
   expect(composer.asked).toHaveLength(1);
+});
+
+test('after a restart the chat names the files that still go out, above the button that cancels them', async () => {
+  await openGroup({ isPlain: false, leftFiles: ['цапля.jpg', 'сова.jpg'] });
+  const note = screen.getByText('Ещё отправляется: цапля.jpg, сова.jpg');
+  expect(note.nextElementSibling?.textContent).toBe('Отменить незавершённую отправку');
 });
 
 test('a file dragged away again leaves the chat uncovered, also when a message under it was deleted', async () => {

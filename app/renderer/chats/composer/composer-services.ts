@@ -39,7 +39,7 @@ export interface ComposerServices {
     'action' | 'sendAttachments' | 'localHistory' | 'cancelPending'
   >;
   readonly modes: ChatModes;
-  readonly drafts: Pick<Drafts, 'store' | 'open' | 'follow' | 'show' | 'returnCaption'>;
+  readonly drafts: Pick<Drafts, 'store' | 'open' | 'follow' | 'show' | 'endCaption' | 'putBack'>;
   readonly files: Pick<FilesUnderWay, 'begin' | 'failed' | 'end' | 'cancelled' | 'forgetLost'>;
   readonly uploads: AttachmentUploads;
   readonly typing: Pick<TypingNotifier, 'activity' | 'stop'>;

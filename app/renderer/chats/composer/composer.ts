@@ -21,11 +21,10 @@ export interface Caret {
   readonly end: number;
 }
 
-/** A voice note that is being sent, or failed and waits for the user. */
 export interface UnsentVoiceNote {
   readonly id: string;
   readonly note: VoiceNote;
-  readonly sending: boolean;
+  /** Why it waits for the user. Null while it is being sent. */
   readonly error: string | null;
 }
 

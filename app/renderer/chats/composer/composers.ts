@@ -108,7 +108,7 @@ export class Composers {
   /** Whether files, voice notes or edits are on their way in any chat. What has failed waits for the user. */
   get isSendingAnything(): boolean {
     const states = [...this.composers.values()].map(({ state }) => state.getState());
-    return states.some(({ sending, voiceNotes }) => sending || voiceNotes.some((note) => note.sending));
+    return states.some(({ sending, voiceNotes }) => sending || voiceNotes.some(({ error }) => !error));
   }
 
   messageDeleted(chatId: string, messageId: string): void {

@@ -72,6 +72,8 @@ export abstract class DraftStore {
 
   protected constructor(protected readonly listener: DraftListener) {}
 
+  /** Resolves once the device has all that was written, or has failed to store it. */
+  abstract get allStored(): Promise<void>;
   /** Stores the entry on the device. Never fails: errors go to the listener. */
   protected abstract persist(chatId: string): Promise<void>;
   /** Resolves when background work may go on and what is stored on the device has been read. */
@@ -376,10 +378,17 @@ export abstract class DraftStore {
   }
 }
 
-export function withTextBelow(written: DraftValue, { text, mentions }: DraftValue): DraftValue {
+export function withTextBelow(written: DraftValue, below: DraftValue): DraftValue {
   const above = `${written.text}\n\n`;
-  const moved = mentions.map((mention) => ({ ...mention, start: mention.start + above.length }));
-  return { ...written, text: above + text, mentions: [...written.mentions, ...moved] };
+  const moved = below.mentions.map((mention) => ({ ...mention, start: mention.start + above.length }));
+  // The service may have named somebody else since the older text was written.
+  const partnerId = below.partnerId ?? written.partnerId;
+  return {
+    ...written,
+    text: above + below.text,
+    mentions: [...written.mentions, ...moved],
+    ...(partnerId && { partnerId }),
+  };
 }
 
 /** For what is read from the device: an earlier run may have brought it to the service without hearing back. */

@@ -465,15 +465,21 @@ both('%s: a kept draft of a chat that refuses is not read again and again', asyn
   expect(after.text(chat)).toBe('недописанное');
 });
 
-both('%s: a chat that was deleted meanwhile leaves no failure behind', async (_, chat) => {
-  service.saveDraft = async () => {
-    throw new ApiError('Чат не найден', 404);
-  };
-  const phone = await open();
-  phone.write(chat, 'недописанное');
-  await pause(60_000);
-  expect(phone.writing.drafts.state.getState().draftErrorMessage).toBeNull();
-});
+both(
+  '%s: the draft of a chat that was deleted meanwhile is kept, but not sent again and again',
+  async (_, chat) => {
+    const saveDraft = vi.fn(async (): Promise<never> => {
+      throw new ApiError('Чат не найден', 404);
+    });
+    service.saveDraft = saveDraft;
+    const phone = await open();
+    phone.write(chat, 'недописанное');
+    await pause(3_600_000);
+    expect(saveDraft.mock.calls.length).toBeLessThan(5);
+    expect(phone.writing.drafts.state.getState().draftErrorMessage).toBeNull();
+    expect(phone.text(chat)).toBe('недописанное');
+  },
+);
 
 test.each(['after a restart', 'on another device'])(
   'what is being written to somebody stays theirs %s, whoever the service says is in the chat by then',

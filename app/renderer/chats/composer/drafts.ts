@@ -1,4 +1,4 @@
-import type { ChatCryptoMode, Mention, ReplyQuote } from '@nadri/api-client';
+import type { ChatCryptoMode, DraftVersion, Mention, ReplyQuote } from '@nadri/api-client';
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { DraftValue } from '../../content/draft-value';
@@ -8,6 +8,7 @@ import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
 import { SingleRuns } from '../../core/single-run';
 import { type DraftListener, type DraftStore, isPersonKey, withTextBelow } from './draft-store';
+import type { Caption } from './files-under-way';
 import { type LegacyDraftServices, LegacyDraftStore } from './legacy-draft-store';
 import { type SecureDraftServices, SecureDraftStore } from './secure-draft-store';
 
@@ -222,9 +223,9 @@ export class Drafts implements AccountPart {
     this.followers.get(key)?.draftChanged();
   }
 
-  /** Puts the text of a cancelled message into the draft, below what is written there. */
+  /** Makes a cancelled message a draft again. Resolves once that is stored. */
   async returnToDraft(item: OutboxItem): Promise<void> {
-    const { chatId, targetUserId, sourceText: text, contentFormat, messageData } = item;
+    const { chatId, targetUserId, sourceText: text, contentFormat, messageData, failureCode } = item;
     const { reply, mentions = [] } = messageData ?? {};
     const key = chatId ?? (targetUserId && personKey(targetUserId));
     if (!key) return;
@@ -234,8 +235,11 @@ export class Drafts implements AccountPart {
       mentions: mentions as Mention[],
       dismissedPreviewUrls: [],
       ...(reply && { replyToMessageId: reply.messageId, replyQuote: reply.quote as ReplyQuote }),
+      // Its failure has told the user to look who is in the chat now.
+      ...(targetUserId && failureCode !== 'SEND_OTHER_PARTNER' && { partnerId: targetUserId }),
     };
     await this.putBack(key, returned);
+    await this.store(key)?.allStored;
   }
 
   /** Whether the device still has this version as the chat's draft. */
@@ -246,22 +250,19 @@ export class Drafts implements AccountPart {
   }
 
   /** The draft went out as the caption of files, or will with them. */
-  async endCaption(chatId: string, mutationId: string): Promise<void> {
+  async endCaption(chatId: string, { mutationId, below }: Caption, version?: DraftVersion): Promise<void> {
     const store = await this.openRead(chatId);
-    if (store.entry(chatId).mutationId === mutationId) await store.releaseToOutbox(chatId, mutationId);
+    if (below && store.entry(chatId).mutationId === mutationId) this.replace(chatId, below);
+    await store.releaseToOutbox(chatId, mutationId, version);
   }
 
-  /** The caption of lost files is still the draft, unless something else was written since. */
-  async returnCaption(chatId: string, value: DraftValue): Promise<void> {
-    const { text } = (await this.openRead(chatId)).value(chatId);
-    if (!`\n\n${text}`.endsWith(`\n\n${value.text}`)) await this.putBack(chatId, value);
-  }
-
-  private async putBack(key: string, value: DraftValue): Promise<void> {
+  /** Puts a text that was not sent after all below what is written there. */
+  async putBack(key: string, value: DraftValue): Promise<void> {
+    const written = (await this.openRead(key)).value(key);
+    // It has never left the draft, or the application has ended right after it was put back.
+    if (`\n\n${written.text}`.endsWith(`\n\n${value.text}`)) return;
     if (this.followers.get(key)?.keepReturned(value)) return;
-    if (await this.putWhereEmpty(key, value)) return;
-    const written = this.store(key)?.value(key);
-    if (written) this.replace(key, withTextBelow(written, value));
+    this.replace(key, written.text ? withTextBelow(written, value) : value);
   }
 
   /** With what is stored on the device. */

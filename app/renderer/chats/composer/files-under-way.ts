@@ -19,9 +19,11 @@ export interface FilesMessage {
   readonly caption?: Caption | undefined;
 }
 
-interface Caption {
+export interface Caption {
   readonly mutationId: string;
   readonly value: DraftValue;
+  /** What else the draft had, which doesn't go out. */
+  readonly below?: DraftValue | null;
   /** When its page had ended it still was the draft: since then the user may have sent or deleted it there. */
   readonly isDraft?: boolean;
 }
@@ -40,7 +42,7 @@ export interface FilesRecord extends FilesMessage {
 
 export interface FilesUnderWayServices extends PageRecordsServices {
   readonly protectedChats: Pick<ProtectedChats, 'unsentMessages' | 'localHistory'>;
-  readonly drafts: Pick<Drafts, 'isDraft' | 'endCaption' | 'returnCaption'>;
+  readonly drafts: Pick<Drafts, 'isDraft' | 'endCaption' | 'putBack'>;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
   readonly signals: Pick<PageSignals, 'isHidden' | 'onReturn'>;
   /** Reads a plain chat's newest messages from the service. */
@@ -210,12 +212,12 @@ export class FilesUnderWay {
 
   /** As a draft it could be sent once more. */
   private async endCaption({ chatId, caption }: FilesRecord): Promise<void> {
-    if (caption) await this.services.drafts.endCaption(chatId, caption.mutationId);
+    if (caption) await this.services.drafts.endCaption(chatId, caption);
   }
 
   private async returnCaption({ caption, ...record }: FilesRecord): Promise<void> {
     if (!caption || caption.isDraft) return;
-    await this.services.drafts.returnCaption(record.chatId, caption.value);
+    await this.services.drafts.putBack(record.chatId, caption.value);
     if (!this.state.getState().records.some(({ id }) => id === record.id)) return;
     await this.change(record);
   }

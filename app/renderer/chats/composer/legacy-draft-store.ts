@@ -54,6 +54,11 @@ export class LegacyDraftStore extends DraftStore {
     return super.entry(chatId);
   }
 
+  /** Only in a protected chat is a draft for one person alone. */
+  override edit(chatId: string, { partnerId: _, ...value }: DraftValue): void {
+    super.edit(chatId, value);
+  }
+
   private load(chatId: string): DraftEntry | null {
     try {
       const text = this.services.storage.getItem(this.key(chatId));
@@ -66,6 +71,10 @@ export class LegacyDraftStore extends DraftStore {
       this.listener.error(chatId, 'Не удалось прочитать локальный черновик.');
       return null;
     }
+  }
+
+  get allStored(): Promise<void> {
+    return Promise.resolve();
   }
 
   protected async persist(chatId: string): Promise<void> {

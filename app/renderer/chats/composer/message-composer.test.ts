@@ -442,6 +442,48 @@ test('a tab does not call deleted what another one is just sending to a plain ch
   expect([service.messages.map(({ text }) => text), second.text(PLAIN)]).toEqual([['ой'], 'ещё']);
 });
 
+test('the unsent texts of a lost chat are its draft when it returns, but for one that has gone out', async () => {
+  const window = await open({
+    protectedChats: {
+      send: () => new Promise(() => {}),
+      unsentMessages: async () => [],
+      cancelPending: async (_, id) => (id === outbox.itemsOf(SAFE)[0]!.id ? 'accepted' : 'empty'),
+    },
+  });
+  const { outbox } = window.writing;
+  for (const text of ['Здравствуйте', 'Моё сочинение', 'И упражнение']) await window.say(SAFE, text);
+  await outbox.removeChat(SAFE);
+  expect(window.text(SAFE)).toBe('Моё сочинение\n\nИ упражнение');
+  expect(outbox.itemsOf(SAFE).map(({ text }) => text)).toEqual(['Здравствуйте']);
+});
+
+test.each([PLAIN, SAFE])(
+  'a text is nowhere lost when its application is killed while it is taken back: %s',
+  async (chat) => {
+    const protectedChats: Partial<ProtectedChats> = {
+      send: () => new Promise(() => {}),
+      unsentMessages: async () => [],
+      cancelPending: async () => 'empty',
+    };
+    for (let step = 0; step < 7; step += 1) {
+      const before = await open({ protectedChats });
+      service.isReachable = false;
+      await before.say(chat, 'ой');
+      await pause(20);
+      const [item] = before.writing.outbox.itemsOf(chat);
+      let steps = 0;
+      before.disk.store.before = () => (steps++ < step ? undefined : new Promise(() => {}));
+      void before.writing.outbox.discard(chat, item!.id);
+      await pause(20);
+      before.disk.store.before = () => {};
+      const after = await open({ protectedChats, disk: before.kill() });
+      const texts = after.writing.outbox.itemsOf(chat).map(({ text }) => text);
+      expect([...texts, after.text(chat)]).toContain('ой');
+      after.kill();
+    }
+  },
+);
+
 test('an unsent message outlives an hour and a restart in which the service denies its chat', async () => {
   const refuse = { sendMessage: async () => Promise.reject(new ApiError('Forbidden', 403)) };
   const before = await open({ chatsApi: refuse });
@@ -1120,6 +1162,48 @@ test('a text that comes back while files are sent in vain would outlive a crash'
   expect([window.text(SAFE), service.draft(SAFE).value?.text]).toEqual(['лишнее', 'лишнее']);
 });
 
+test('a text that came back below a caption stays when the files go out after a restart', async () => {
+  const { ids, sendAttachments } = endlessUploads();
+  const protectedChats: Partial<ProtectedChats> = {
+    send: async () => Promise.reject(new ApiError('Forbidden', 403)),
+    sendAttachments,
+    unsentMessages: async () => ids,
+    cancelPending: async () => 'empty',
+  };
+  const before = await open({ protectedChats });
+  await before.say(SAFE, 'лишнее');
+  await pause();
+  before.composer(SAFE).addFiles([picture('a.jpg')]);
+  before.composer(SAFE).changeCaption('подпись', []);
+  const { outbox } = before.writing;
+  await outbox.discard(SAFE, outbox.itemsOf(SAFE)[0]!.id);
+  void before.composer(SAFE).sendAttachments(false);
+  await pause();
+  const after = await open({ protectedChats, disk: before.kill() });
+  await pause();
+  expect([after.text(SAFE), service.draft(SAFE).value?.text]).toEqual(['лишнее', 'лишнее']);
+});
+
+test.each(['', 'кот'])(
+  'what is written elsewhere while files are chosen is there when they are out (caption: "%s")',
+  async (caption) => {
+    const desktop = await open({ protectedChats: { sendAttachments: async () => '' } });
+    const composer = desktop.composer(SAFE);
+    composer.show();
+    composer.addFiles([picture('кот.jpg')]);
+    const phone = await open();
+    phone.write(SAFE, 'написано в дороге');
+    await pause();
+    desktop.hearOfDraft(SAFE);
+    await pause();
+    if (caption) composer.changeCaption(caption, []);
+    void composer.sendAttachments(false);
+    await pause();
+    expect(desktop.text(SAFE)).toBe('написано в дороге');
+    expect(service.draft(SAFE).value?.text).toBe('написано в дороге');
+  },
+);
+
 test('closing the dialog brings the caption back; nothing is dropped into an edit', async () => {
   const window = await open();
   const composer = window.composer(PLAIN);
@@ -1368,10 +1452,32 @@ test.each([
       window.write(SAFE, 'тайна для Клары!');
     },
   ],
+  [
+    'it is taken back',
+    async (window: PlayedWindow) => {
+      await window.composer(SAFE).submit();
+      const { outbox } = window.writing;
+      await outbox.discard(SAFE, outbox.itemsOf(SAFE)[0]!.id);
+    },
+  ],
+  [
+    'it is taken back below something that was begun since',
+    async (window: PlayedWindow) => {
+      await window.composer(SAFE).submit();
+      window.write(SAFE, 'привет');
+      const { outbox } = window.writing;
+      await outbox.discard(SAFE, outbox.itemsOf(SAFE)[0]!.id);
+    },
+  ],
 ])('a text stays for its person when %s', async (_, act) => {
   const [clara, eva] = [crypto.randomUUID(), crypto.randomUUID()];
   const partners = { [SAFE]: clara };
-  const window = await open({ partners });
+  const protectedChats: Partial<ProtectedChats> = {
+    send: () => new Promise(() => {}),
+    unsentMessages: async () => [],
+    cancelPending: async () => 'empty',
+  };
+  const window = await open({ partners, protectedChats });
   window.write(SAFE, 'тайна для Клары');
   partners[SAFE] = eva;
   await act(window);
@@ -1379,6 +1485,39 @@ test.each([
   const { items } = window.writing.outbox.state.getState();
   expect(items.filter(({ targetUserId }) => targetUserId !== clara)).toEqual([]);
   expect(items.length).toBeGreaterThan(0);
+});
+
+test('a caption is for whom its files were chosen, also as a text after a restart', async () => {
+  const [clara, eva] = [crypto.randomUUID(), crypto.randomUUID()];
+  const partners = { [SAFE]: clara };
+  const before = await open({ partners });
+  before.composer(SAFE).addFiles([picture('а.png')]);
+  partners[SAFE] = eva;
+  before.composer(SAFE).changeCaption('тайна для Клары', []);
+  await pause();
+  const after = await open({ partners, disk: before.kill() });
+  await after.composer(SAFE).submit();
+  const { items } = after.writing.outbox.state.getState();
+  expect(items).toMatchObject([{ text: 'тайна для Клары', targetUserId: clara }]);
+});
+
+test('a voice note is for whom it was recorded, until its user has read that somebody else is there', async () => {
+  const partners = { [SAFE]: 'clara' };
+  const sendAttachments = vi.fn<ProtectedChats['sendAttachments']>(async () => {
+    throw new TypeError('Failed to fetch');
+  });
+  const window = await open({ partners, protectedChats: { sendAttachments } });
+  const composer = window.composer(SAFE);
+  composer.sendVoiceNote({ file: picture('тайна.ogg'), duration: 1, waveform: [1] });
+  await pause();
+  partners[SAFE] = 'eva';
+  const retry = async () => {
+    composer.retryVoiceNote(composer.state.getState().voiceNotes[0]!.id);
+    await pause();
+    return sendAttachments.mock.lastCall![3]!.partnerId;
+  };
+  sendAttachments.mockRejectedValueOnce(new Error('SECURITY_CHAT_PARTNER'));
+  expect([await retry(), await retry()]).toEqual(['clara', undefined]);
 });
 
 test('a text that is taken back during an edit comes back alone, though another one is just being stored', async () => {

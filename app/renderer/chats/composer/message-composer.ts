@@ -1,7 +1,8 @@
 import { MAX_MESSAGE_LENGTH, type OutboxItem } from '@nadri/shared/chat/outbox-state';
+import { sendFailureCode } from '@nadri/shared/chat/send-failure';
 import { isDiskFull } from '@nadri/shared/full-disk';
 import { createStore } from 'zustand/vanilla';
-import { canonicalJson, type DraftValue } from '../../content/draft-value';
+import { canonicalJson, type DraftValue, emptyDraftValue } from '../../content/draft-value';
 import type { Message } from '../../content/message';
 import { serverNow } from '../../core/server-clock';
 import {
@@ -58,8 +59,8 @@ export class MessageComposer implements Composer, DraftFollower {
   private partnerId: string | undefined;
   isShown = false;
   private leftAt: Caret | null = null;
-  /** The text of a message that was cancelled while files are chosen. It waits here, as it is no part of their caption. */
-  private returned: DraftValue | null = null;
+  /** While files are chosen: what else the draft has. It is no part of their caption, and waits until their dialog closes. */
+  private below: DraftValue | null = null;
   /** A text is being prepared, or files are being sent. */
   private isSending = false;
 
@@ -144,9 +145,11 @@ export class MessageComposer implements Composer, DraftFollower {
   }
 
   private continueFrom(predecessor: MessageComposer): void {
-    const { draft } = predecessor;
+    const { draft, stored } = predecessor;
     if (!this.draft.text && (draft.text || draft.reply)) {
-      this.write(draft);
+      this.take(stored);
+      this.saveDraft();
+      this.refresh();
       predecessor.write(NOTHING_WRITTEN);
     }
     this.state.setState({ focusAt: predecessor.leftAt });
@@ -154,7 +157,8 @@ export class MessageComposer implements Composer, DraftFollower {
 
   /** Whoever begins something anew does so for the person who is in the chat now. */
   private begin(): void {
-    if (!this.draft.text && !this.hasFiles) this.partnerId = this.partnerNow;
+    if (!this.draft.text && !this.hasFiles) this.partnerId = undefined;
+    this.partnerId ??= this.partnerNow;
   }
 
   private write(draft: Written): void {
@@ -164,9 +168,16 @@ export class MessageComposer implements Composer, DraftFollower {
     this.refresh();
   }
 
+  /** It comes from elsewhere, and may be for somebody who is no longer in the chat. */
+  private take(draft: DraftValue): void {
+    this.begin();
+    this.draft = writtenOf(draft);
+    this.partnerId = draft.partnerId ?? this.partnerId;
+  }
+
   private saveDraft(): void {
     // The caption of files that are being sent must not change: it would stay behind when they are out.
-    if (this.isSending && this.hasFiles) return;
+    if (this.isSending && this.hasFiles && this.draft.text) return;
     const { key, services, stored } = this;
     const store = services.drafts.store(key);
     if (store) store.edit(key, stored);
@@ -175,9 +186,10 @@ export class MessageComposer implements Composer, DraftFollower {
 
   /** The draft as the device keeps it. */
   private get stored(): DraftValue {
-    const value = draftOf(this.draft);
-    if (!this.returned) return value;
-    return value.text ? withTextBelow(value, this.returned) : this.returned;
+    const { below } = this;
+    const value = draftOf(this.draft, this.partnerId);
+    if (!below) return value;
+    return value.text ? withTextBelow(value, below) : below;
   }
 
   draftChanged(): void {
@@ -190,21 +202,17 @@ export class MessageComposer implements Composer, DraftFollower {
     this.hasStore = true;
     const { conflict = null } = store.entry(key);
     const value = store.value(key);
-    const written = value.text ? writtenOf(value) : NOTHING_WRITTEN;
     // A draft without text isn't stored, so a reply chosen here stays.
-    const isSame = (!draft.text && !value.text) || canonicalJson(written) === canonicalJson(draft);
-    if (!conflict && !this.hasFiles && !isSame) {
-      this.begin();
-      this.draft = written;
-      // Begun before a restart or on another device, when the service may have named somebody else.
-      this.partnerId = value.partnerId ?? this.partnerId;
-    }
+    const isSame = (!draft.text && !value.text) || canonicalJson(writtenOf(value)) === canonicalJson(draft);
+    if (this.hasFiles) {
+      if (!conflict && !draft.text) this.below = value.text ? value : null;
+    } else if (!conflict && !isSame) this.take(value);
     this.refresh({ draftConflict: conflict });
   }
 
   keepReturned(value: DraftValue): boolean {
     if (!this.hasFiles) return false;
-    this.returned = this.returned ? withTextBelow(this.returned, value) : value;
+    this.below = this.below ? withTextBelow(this.below, value) : value;
     this.saveDraft();
     return true;
   }
@@ -406,13 +414,13 @@ export class MessageComposer implements Composer, DraftFollower {
   closeAttachments(): void {
     if (!this.hasFiles || this.isSending) return;
     const caption = this.draft;
-    this.putFilesAway(writtenOf(this.stored));
+    this.putFilesAway(this.stored);
     void this.giveUpAttachments(caption);
   }
 
-  private putFilesAway(draft: Written): void {
-    this.returned = null;
-    this.draft = draft;
+  private putFilesAway(draft: DraftValue): void {
+    this.below = null;
+    this.take(draft);
     this.refresh({ composerFiles: [], attachmentError: null });
     if (draft.text) this.saveDraft();
   }
@@ -434,27 +442,27 @@ export class MessageComposer implements Composer, DraftFollower {
   }
 
   async sendAttachments(sendAsFile: boolean): Promise<void> {
-    const { services, draft, partnerId } = this;
+    const { services, draft, below, partnerId } = this;
     const { chatId } = this.target;
     if (!chatId || this.isSending || !this.hasFiles) return;
     this.isSending = true;
     this.refresh({ attachmentError: null });
     try {
       const { composerFiles: files } = this.state.getState();
-      if (!(await this.attachments.send({ files, sendAsFile, written: draft, partnerId }))) return;
+      if (!(await this.attachments.send({ files, sendAsFile, written: draft, below, partnerId }))) return;
       // The files would be nowhere for a moment if the dialog closed before.
       await services.messages(chatId).readStored();
       services.messages(chatId).scrollToLatest(crypto.randomUUID());
-      this.putFilesAway(this.returned ? writtenOf(this.returned) : NOTHING_WRITTEN);
+      this.putFilesAway(this.below ?? emptyDraftValue());
       services.refreshChat(chatId);
     } catch (error) {
       this.state.setState({ attachmentError: userErrorMessage(error), attachmentsUnsent: true });
       // It tells them to look with whom the chat is: what they begin anew is for that person.
-      if (String(error).includes('SECURITY_CHAT_PARTNER')) this.partnerId = undefined;
+      if (sendFailureCode(error) === 'SEND_OTHER_PARTNER') this.partnerId = undefined;
       this.noteSeenFailure();
     } finally {
       this.isSending = false;
-      if (this.returned) this.saveDraft();
+      if (this.below) this.saveDraft();
       this.refresh();
     }
   }

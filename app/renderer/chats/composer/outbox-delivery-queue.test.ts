@@ -31,6 +31,7 @@ const toPartner = (text: string) =>
 
 class Window {
   readonly sent: string[] = [];
+  readonly drafts: string[] = [];
   shown: readonly QueuedItem[] = [];
   isOnline = true;
   send: (item: QueuedItem, onChatCreated: (chatId: string) => Promise<void>) => unknown = () => {};
@@ -49,6 +50,7 @@ class Window {
         this.shown = items;
       },
       stored: () => {},
+      returnToDraft: async ({ sourceText }) => void this.drafts.push(sourceText),
       describe: (error) => `описание: ${(error as Error).message}`,
       isOnline: () => this.isOnline,
     });
@@ -138,7 +140,7 @@ test('a first message that is found in the history holds back nothing, though it
   expect(window.sent).toEqual(['второе']);
 });
 
-test('a message refused in a lost chat holds back nothing new to its person, and goes with the chat', async () => {
+test('a message refused in a lost chat holds back nothing new to its person', async () => {
   window.send = ({ chatId }) => {
     if (chatId === CHAT) throw new ApiError('Chat not found', 404);
   };
@@ -147,8 +149,6 @@ test('a message refused in a lost chat holds back nothing new to its person, and
   void window.queue.enqueue(toPartner('новое'));
   await settle();
   expect(window.states).toEqual({ старое: 'error', новое: 'accepted' });
-  await window.queue.removeChat(CHAT);
-  expect(store.outbox.items.map(({ text }) => text)).toEqual(['новое']);
 });
 
 test('a draft that was being sent before a restart is not sent once more while the outbox is read', async () => {
@@ -175,9 +175,9 @@ test('a message deleted while the device still stores it does not come back', as
   void window.queue.enqueue(item);
   await settle();
   void window.queue.hold([item.id]);
-  const removed = window.queue.remove(item.id);
+  const isBack = window.queue.takeBack(item.id);
   write();
-  expect(await removed).toMatchObject({ text: 'один' });
+  expect([await isBack, window.drafts]).toEqual([true, ['один']]);
   await settle();
   expect([window.sent, window.shown, store.outbox.items]).toEqual([[], [], []]);
 });
@@ -379,7 +379,7 @@ test('a message that is deleted while others of a full disk are stored stays del
   const online = window.queue.online();
   await settle();
   await window.queue.hold([unwanted.id]);
-  const removal = window.queue.remove(unwanted.id);
+  const removal = window.queue.takeBack(unwanted.id);
   store.before = () => {};
   isStored();
   await Promise.all([online, removal]);
@@ -406,7 +406,7 @@ test('a message stopped while it is sent neither goes on nor comes back', async 
   void window.queue.enqueue(message('два'));
   await settle();
   window.send = () => {};
-  expect(await window.queue.remove(item.id)).toMatchObject({ sourceText: 'один' });
+  expect([await window.queue.takeBack(item.id), window.drafts]).toEqual([true, ['один']]);
   await settle();
   expect(window.sent).toEqual(['два']);
   expect(window.states).toEqual({ два: 'accepted' });

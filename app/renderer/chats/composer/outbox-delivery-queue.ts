@@ -43,6 +43,8 @@ export interface OutboxQueueServices {
   changed(items: readonly QueuedItem[]): void;
   /** Called with each message once it is stored, and at the start with those stored earlier. */
   stored(item: OutboxItem): void;
+  /** Puts the text of a message that is being deleted into its chat's draft. Resolves once the device has it there. */
+  returnToDraft(item: OutboxItem): Promise<void>;
   /** The failure in words for the user. */
   describe(error: unknown): string;
   isOnline(): boolean;
@@ -354,7 +356,9 @@ export class OutboxDeliveryQueue {
     try {
       for (const id of ids) {
         const item = this.items.get(id);
-        if (item?.durable && item.state !== 'accepted') {
+        // One that has failed for good doesn't go out by itself, and says why.
+        const isWaiting = item?.state === 'waiting' || (item?.state === 'error' && item.retryable);
+        if (item?.durable && isWaiting) {
           await this.patch(id, { state: 'error', retryable: false, ...stopped });
         }
       }
@@ -385,41 +389,27 @@ export class OutboxDeliveryQueue {
     return !!item && item.state !== 'error' && !this.held.has(id);
   }
 
-  /** Deletes an unsent message; returns it, or undefined if it was sent. */
-  async remove(id: string): Promise<OutboxItem | undefined> {
+  /** Makes an unsent message a draft again; returns false if it was sent. */
+  async takeBack(id: string): Promise<boolean> {
     // One that is still being stored would come back, and the draft of another would still hold its text.
     await Promise.allSettled(this.writing.values());
+    // Another window may have sent it.
+    await this.list();
     const item = this.items.get(id);
-    if (!item || item.state === 'accepted') return undefined;
-    if (item.durable) {
-      const { removed } = await this.store.outbox_remove({ id });
-      if (!removed) return undefined;
-    }
+    if (!item || item.state === 'accepted') return false;
+    // First, so that the text isn't lost if this window closes now.
+    await this.services.returnToDraft(item);
+    if (item.durable && !(await this.store.outbox_remove({ id })).removed) return false;
     this.drop(id);
     this.emit();
     this.wake();
-    return item;
+    return true;
   }
 
   /** Resolves when no attempt to send the message is running, also in no other window. */
   async idle(id: string): Promise<void> {
     await this.delivering.get(id);
     await this.services.locks?.request(attemptLock(id), async () => {});
-  }
-
-  /** Deletes the unsent messages of a lost chat, each as soon as `keep` has its text. */
-  async removeChat(
-    chatId: string,
-    keep: (item: OutboxItem) => Promise<void> = async () => {},
-  ): Promise<void> {
-    const unsent = [...this.items.values()].filter(
-      (item) => item.chatId === chatId && item.state !== 'accepted',
-    );
-    for (const { id } of unsent) this.held.add(id);
-    for (const item of unsent) {
-      await keep(item);
-      await this.remove(item.id);
-    }
   }
 
   // Delivery

@@ -15,7 +15,12 @@ import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { shareRun } from '../../e2ee/queues';
 import type { CryptoRuntime } from '../../e2ee/transport-services';
 import type { ChatModes } from './drafts';
-import { OutboxDeliveryQueue, type QueuedItem, type SeenMessage } from './outbox-delivery-queue';
+import {
+  OutboxDeliveryQueue,
+  type OutboxQueueServices,
+  type QueuedItem,
+  type SeenMessage,
+} from './outbox-delivery-queue';
 
 const WAKE_MS = 2_000;
 const ONLINE_MS = 30_000;
@@ -42,8 +47,7 @@ export interface OutboxServices {
   notePartner(chatId: string, userId: string): void;
   /** Deletes the draft that became this message. */
   releaseDraft(item: OutboxItem): Promise<void>;
-  /** Puts the text of a cancelled message into its chat's draft. */
-  returnToDraft(item: OutboxItem): Promise<void>;
+  returnToDraft: OutboxQueueServices['returnToDraft'];
   /** The service has the message. */
   delivered(chatId: string, item: OutboxItem): void;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
@@ -64,6 +68,7 @@ export class Outbox implements AccountPart {
       send: (item, onChatCreated) => this.send(item, onChatCreated),
       changed: (items) => this.publish(items),
       stored: (item) => void services.releaseDraft(item).catch(() => {}),
+      returnToDraft: services.returnToDraft,
       describe: userErrorMessage,
       isOnline: services.signals.isOnline,
       locks: services.locks,
@@ -258,15 +263,18 @@ export class Outbox implements AccountPart {
   }
 
   private async takeBack(id: string): Promise<CancelOutcome> {
-    const item = await this.queue.remove(id);
-    if (!item) return 'accepted';
-    await this.services.returnToDraft(item);
-    return 'cancelled';
+    return (await this.queue.takeBack(id)) ? 'cancelled' : 'accepted';
   }
 
   /** The account has lost the chat, perhaps by a slip that is soon put right: its texts wait there as a draft. */
-  removeChat(chatId: string): Promise<void> {
-    return this.queue.removeChat(chatId, this.services.returnToDraft);
+  async removeChat(chatId: string): Promise<void> {
+    const unsent = this.itemsOf(chatId).filter(({ state }) => state !== 'accepted');
+    await this.queue.hold(unsent.map(({ id }) => id));
+    for (const { id } of unsent) {
+      await this.discard(chatId, id).catch((error) =>
+        console.warn('[outbox] an unsent message of a lost chat waits there', error),
+      );
+    }
   }
 
   /** Cancels the unsent messages of a protected chat, or one of them alone. Texts return to the chat's draft. */
@@ -287,10 +295,7 @@ export class Outbox implements AccountPart {
       accepted.map(({ messageId }) => ({ id: messageId })),
     );
     const isAccepted = (id: string) => accepted.some(({ messageId }) => messageId === id);
-    for (const id of messageIds.filter((one) => !isAccepted(one))) {
-      const item = await this.queue.remove(id);
-      if (item) await this.services.returnToDraft(item);
-    }
+    for (const id of messageIds.filter((one) => !isAccepted(one))) await this.queue.takeBack(id);
     if (accepted.length > 0) return 'accepted';
     return 'cancelled';
   }

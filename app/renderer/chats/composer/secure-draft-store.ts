@@ -17,8 +17,6 @@ export interface SecureDraftServices {
   readonly runtime: Pick<CryptoRuntime, 'invokeCrypto'>;
   /** A new one for each operation. */
   selfGroup(): Pick<SelfGroupTransport, 'read' | 'write'>;
-  /** The other person in a direct chat. */
-  partnerOf(chatId: string): string | undefined;
 }
 
 /** Drafts of protected chats: encrypted on the device, and for the account's own devices at the service. */
@@ -65,8 +63,11 @@ export class SecureDraftStore extends DraftStore {
 
   override edit(chatId: string, value: DraftValue): void {
     markCryptoActivity(this.listener.userId);
-    const partnerId = value.partnerId ?? this.value(chatId).partnerId ?? this.services.partnerOf(chatId);
-    super.edit(chatId, partnerId ? { ...value, partnerId } : value);
+    super.edit(chatId, value);
+  }
+
+  get allStored(): Promise<void> {
+    return this.journalTail;
   }
 
   protected persist(chatId: string): Promise<void> {

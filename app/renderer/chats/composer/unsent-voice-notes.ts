@@ -1,5 +1,6 @@
 import { ApiError, type ChatCryptoMode } from '@nadri/api-client';
 import { usesMultipartUpload } from '@nadri/shared/attachments/upload-limits';
+import { sendFailureCode } from '@nadri/shared/chat/send-failure';
 import { chatNotReadyText, userErrorMessage } from '../../core/user-error-message';
 import type { UnsentVoiceNote, VoiceNote } from './composer';
 import type { ComposerServices } from './composer-services';
@@ -7,6 +8,8 @@ import type { SeenMessage } from './outbox-delivery-queue';
 
 interface Entry extends UnsentVoiceNote {
   readonly reply?: { readonly messageId: string; readonly quote: unknown };
+  /** For whom alone it is, in a chat of two. */
+  readonly partnerId?: string | undefined;
   /** The uploaded file's id, so that a retry doesn't upload it again. */
   attachmentId?: string;
 }
@@ -24,7 +27,8 @@ export class UnsentVoiceNotes {
 
   /** A repeated try has the same id, so it never makes a second message. */
   send(note: VoiceNote, reply?: { messageId: string; quote: unknown }): void {
-    const entry = { id: crypto.randomUUID(), note, sending: true, error: null, reply };
+    const partnerId = this.services.partnerOf(this.chatId);
+    const entry = { id: crypto.randomUUID(), note, error: null, reply, partnerId };
     this.set([...this.entries, entry]);
     // Only the page has it, also while it waits for others.
     this.begin(entry).catch(() => {});
@@ -32,7 +36,7 @@ export class UnsentVoiceNotes {
   }
 
   retry(id: string): void {
-    this.update(id, { sending: true, error: null });
+    this.update(id, { error: null });
     this.run();
   }
 
@@ -48,7 +52,7 @@ export class UnsentVoiceNotes {
   /** One that is being sent can't be discarded any more. */
   discard(id: string): void {
     const entry = this.entries.find((one) => one.id === id);
-    if (!entry || entry.sending) return;
+    if (!entry?.error) return;
     this.set(this.entries.filter((one) => one.id !== id));
     this.services.files.end(id);
     void this.takeBack(id);
@@ -81,7 +85,7 @@ export class UnsentVoiceNotes {
 
   private async sendAll(): Promise<void> {
     for (;;) {
-      const next = this.entries.find(({ sending }) => sending);
+      const next = this.entries.find(({ error }) => !error);
       if (!next) return;
       try {
         await this.sendOne(next);
@@ -89,7 +93,10 @@ export class UnsentVoiceNotes {
         this.set(this.entries.filter(({ id }) => id !== next.id));
         this.services.refreshChat(this.chatId);
       } catch (error) {
-        this.update(next.id, { sending: false, error: userErrorMessage(error) });
+        // It tells them to look with whom the chat is: sent anew, the note is for that person.
+        const isForNow = sendFailureCode(error) === 'SEND_OTHER_PARTNER';
+        const told = { error: userErrorMessage(error) };
+        this.update(next.id, isForNow ? { ...told, partnerId: undefined } : told);
       }
     }
   }
@@ -110,10 +117,10 @@ export class UnsentVoiceNotes {
     const mode = await this.begin(entry);
     if (mode === 'legacy_plain') return this.sendPlain(entry);
     if (mode === 'e2ee_enrolling') throw new Error(chatNotReadyText);
-    const { id, note, reply } = entry;
+    const { id, note, reply, partnerId } = entry;
     const item = { ...note, displayMode: 'media', kind: 'voice' } as const;
     const messageData = { linkPreviewDisabled: false, ...(reply && { reply }) };
-    await protectedChats.sendAttachments(this.chatId, '', [item], { messageId: id, messageData });
+    await protectedChats.sendAttachments(this.chatId, '', [item], { messageId: id, messageData, partnerId });
     await this.services.messages(this.chatId).readStored();
   }
 

@@ -105,14 +105,14 @@ export function VoiceRecorder({ composer, recorder, hidden, disabled, collapsed 
     );
   }
   if (unsent) {
-    const { id, note, sending } = unsent;
+    const { id, note, error } = unsent;
     return (
       <div className={styles.panel} data-halo-host="">
         <Preview key={id} note={note} />
         <Controls
-          onCancel={sending ? undefined : () => composer.discardVoiceNote(id)}
+          onCancel={error ? () => composer.discardVoiceNote(id) : undefined}
           onSend={() => composer.retryVoiceNote(id)}
-          sending={sending}
+          sending={!error}
           sendRef={next}
         />
       </div>

@@ -31,13 +31,15 @@ export function writtenOf(draft: DraftValue): Written {
   return { ...value, reply };
 }
 
-export function draftOf({ reply, mentions, dismissedPreviewUrls, text, contentFormat }: Written): DraftValue {
+export function draftOf(written: Written, partnerId?: string): DraftValue {
+  const { text, contentFormat, mentions, dismissedPreviewUrls, reply } = written;
   return {
     text,
     contentFormat,
     mentions: [...mentions],
     dismissedPreviewUrls: [...dismissedPreviewUrls],
     ...(reply && { replyToMessageId: reply.messageId, replyQuote: reply.quote }),
+    ...(partnerId && { partnerId }),
   };
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { filesFromClipboard, movedFiles, sortableFiles } from './sortable-files';
+import { pickFiles } from '../attachment-batch';
+import { filesFromClipboard, filesOf, movedFiles, sortableFiles } from './sortable-files';
 
 const [picture, text, video, song] = [
   new File([], 'A.png', { type: 'image/png' }),
@@ -18,7 +19,15 @@ test('files change places within their group, and the others keep theirs', () =>
 });
 
 test('copied cells stay text although a picture of them comes along', () => {
-  const paste = (...types: string[]) => filesFromClipboard({ files: [picture], types } as never);
+  const paste = (...types: string[]) => filesFromClipboard({ files: [picture], items: [], types } as never);
   expect(paste('text/plain', 'text/html', 'Files')).toEqual([]);
   expect(paste('text/html', 'Files')).toEqual([picture]);
+});
+
+test('of a dropped folder the user reads what to do instead, and what lay beside it is taken', () => {
+  const item = (isDirectory: boolean) => ({ kind: 'file', webkitGetAsEntry: () => ({ isDirectory }) });
+  const dropped = { files: [new File(['4096 bytes'], 'Снимки'), text], items: [item(true), item(false)] };
+  const { taken, error } = pickFiles(filesOf(dropped as never), true);
+  expect(taken).toEqual([text]);
+  expect(error).toContain('Папку прикрепить нельзя');
 });

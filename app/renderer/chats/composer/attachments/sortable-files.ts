@@ -50,11 +50,11 @@ export const isFolder = (file: File): boolean => folders.has(file);
 
 /** A dropped or pasted folder looks like a small file, but can't be read. */
 export function filesOf({ files, items }: DataTransfer): File[] {
-  const entries = [...(items ?? [])]
-    .filter(({ kind }) => kind === 'file')
-    .map((item) => item.webkitGetAsEntry());
   const given = [...files];
-  for (const [index, file] of given.entries()) if (entries[index]?.isDirectory) folders.add(file);
+  const entries = [...items].filter(({ kind }) => kind === 'file').map((item) => item.webkitGetAsEntry());
+  for (const [index, file] of given.entries()) {
+    if (entries[index]?.isDirectory) folders.add(file);
+  }
   return given;
 }
 
