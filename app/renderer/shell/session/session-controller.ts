@@ -173,7 +173,6 @@ export class SessionController {
 
   /** Restores a stored session, repeatedly until the service responds. Returns a function that stops it. */
   startRestore(): () => void {
-    if (!this.services.getSession()) return () => {};
     const attempt = () => void this.attemptRestore();
     attempt();
     const timer = setInterval(attempt, RESTORE_RETRY_MS);
@@ -341,7 +340,7 @@ export class SessionController {
       if (!isCurrent()) return;
       if (!user) {
         console.warn('[auth] invalid /auth/me response on login');
-        this.discard(genericActionFailureText);
+        this.refuse(genericActionFailureText);
         return;
       }
       this.set({ currentUser: user });
@@ -350,9 +349,15 @@ export class SessionController {
       if (!isCurrent()) return;
       console.warn('[auth] session validation failed', error);
       // Without a message the screen would look as if nothing had been sent.
-      this.discard(userErrorMessage(error));
+      this.refuse(userErrorMessage(error));
     }
   };
+
+  /** The sign-in has failed, though a browser has its cookie by now. */
+  private refuse(sessionMessage: string): void {
+    this.services.offline?.setLeaving(true);
+    this.discard(sessionMessage);
+  }
 
   retryLegalStatus = async (): Promise<void> => {
     if (this.view.legalRetryPending) return;

@@ -172,6 +172,21 @@ it('holds the workspace back until the documents are accepted', async () => {
   expect(realtime.connect).toHaveBeenCalledWith('access');
 });
 
+it('asks again for documents that could not be checked, also after the first sign-in on a computer', async () => {
+  const { authApi, services } = controller(stored);
+  let isStored = false;
+  const getSession = () => (isStored ? stored : null);
+  const session = new SessionController({ ...services, getSession });
+  const stop = session.startRestore();
+  isStored = true;
+  authApi.getLegalStatus.mockRejectedValueOnce(new Error('down'));
+  await session.handleAuthSuccess('access');
+  expect(session.getSnapshot().legalStatusUnavailable).toBe(true);
+  await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
+  expect(session.getSnapshot()).toMatchObject({ authState: 'authenticated', legalStatusUnavailable: false });
+  stop();
+});
+
 it('lets an account that signs in while the documents of another are checked check its own', async () => {
   const { session, authApi } = controller(stored);
   authApi.getLegalStatus.mockRejectedValue(new Error('down'));
@@ -622,7 +637,10 @@ it.each([
   expect(services.getSession()).toBeNull();
 });
 
-it('signs out at the next start whoever closed the tab without a connection', async () => {
+it.each([
+  ['closed the tab without a connection', 'leave'],
+  ['was told that the sign-in had failed', 'enter'],
+])('opens nothing for the next user of a browser whose last one %s', async (_, what) => {
   let isLeaving = false;
   const offline = {
     ...offlineSession(),
@@ -633,15 +651,19 @@ it('signs out at the next start whoever closed the tab without a connection', as
   };
   const before = controller(stored);
   const left = new SessionController({ ...before.services, offline });
+  const lost = new TypeError('Failed to fetch');
+  if (what === 'enter') before.authApi.me.mockRejectedValueOnce(lost);
   await left.handleAuthSuccess(tokenOf('anna'));
-  before.authApi.logoutSession.mockRejectedValue(new TypeError('Failed to fetch'));
-  void left.logout();
-  window.dispatchEvent(new Event('pagehide'));
-  await vi.advanceTimersByTimeAsync(0);
+  if (what === 'leave') {
+    before.authApi.logoutSession.mockRejectedValue(lost);
+    void left.logout();
+    window.dispatchEvent(new Event('pagehide'));
+    await vi.advanceTimersByTimeAsync(0);
+  }
 
   // The browser still has the cookie.
   const { authApi, realtime, services } = controller(stored);
-  authApi.logoutSession.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  authApi.logoutSession.mockRejectedValueOnce(lost);
   const session = new SessionController({ ...services, offline });
   const stop = session.startRestore();
   await vi.advanceTimersByTimeAsync(2 * RESTORE_RETRY_MS);

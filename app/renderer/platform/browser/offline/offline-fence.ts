@@ -12,8 +12,8 @@ const CACHE_KEY = 'nadri:offline-cache-fence:v1';
 const ACCOUNT_KEY = 'nadri:offline-account:v1';
 
 /**
- * Set from a sign-out on until the next sign-in, unless the sign-out fails: the service ends the session for all tabs, or
- * has yet to hear of it where the page was closed meanwhile.
+ * Set while nobody should be signed in: from a sign-out, or a sign-in that has failed, until the next sign-in. The service
+ * may end the session for other tabs before the one that signs out hears of it, and may not have heard of the end at all.
  */
 const LEAVING_KEY = 'nadri:signing-out:v1';
 
