@@ -1,3 +1,4 @@
+import type { RECORD_FIELDS } from '@nadri/shared/chat/draft-journal-state';
 import { storeClient } from '../e2ee/store-client';
 import type { CryptoRuntime } from '../e2ee/transport-services';
 
@@ -10,11 +11,11 @@ export interface PageRecordsServices {
 
 interface PageRecord {
   readonly id: string;
-  /** The page that is at it. */
+  /** The page that works on it. */
   readonly pageId: string;
 }
 
-/** What the page is at, kept on the device: when the page ends before that is done, the next one takes it over. */
+/** What the page has begun, kept on the device: if the page ends before it is done, the next one takes it over. */
 export class PageRecords<Kind extends PageRecord> {
   readonly pageId = crypto.randomUUID();
   private writes: Promise<unknown> = Promise.resolve();
@@ -25,7 +26,7 @@ export class PageRecords<Kind extends PageRecord> {
   );
 
   constructor(
-    private readonly field: 'files' | 'changes',
+    private readonly field: (typeof RECORD_FIELDS)[number],
     private readonly services: PageRecordsServices,
   ) {}
 
@@ -48,32 +49,32 @@ export class PageRecords<Kind extends PageRecord> {
     this.isSignedOut = true;
   }
 
-  private async stored(): Promise<Kind[]> {
+  private async read(): Promise<Kind[]> {
     const { journal } = await this.store.get_draft_journal();
     return Object.values(journal as Record<string, { [field: string]: Kind | undefined }>).flatMap(
       (entry) => entry[this.field] ?? [],
     );
   }
 
-  /** Calls `taken` with each thing that a page was at which has ended, as `prepare` has made it. */
+  /** Calls `taken` with each record of a page that has ended, as `prepare` returns it. */
   async takeOver(
     taken: (record: Kind) => void,
     prepare: (record: Kind) => Promise<Kind> = async (record) => record,
   ): Promise<void> {
-    for (const record of await this.stored()) {
+    for (const record of await this.read()) {
       const own = record.pageId === this.pageId ? undefined : await this.takeOverOne(record, prepare);
       if (own) taken(own);
     }
   }
 
-  /** Its page may be another tab, which is still at it. */
+  /** Its page may be another tab that is still open. */
   private async takeOverOne(
     { id, pageId }: Kind,
     prepare: (record: Kind) => Promise<Kind>,
   ): Promise<Kind | undefined> {
     const { locks } = this.services;
     const take = async (): Promise<Kind | undefined> => {
-      const record = (await this.stored()).find((one) => one.id === id);
+      const record = (await this.read()).find((one) => one.id === id);
       if (record?.pageId !== pageId) return undefined;
       const own = { ...(await prepare(record)), pageId: this.pageId };
       await this.write(id, own);

@@ -1,4 +1,5 @@
 import type { DraftState } from '@nadri/api-client';
+import { RECORD_FIELDS } from '@nadri/shared/chat/draft-journal-state';
 import {
   type DraftEntry,
   type DraftValue,
@@ -50,7 +51,7 @@ export class SecureDraftStore extends DraftStore {
     const { journal } = await this.store.get_draft_journal();
     for (const [chatId, entry] of Object.entries(journal as Record<string, DraftEntry>)) {
       if (typeof entry?.dirty !== 'boolean' || entry.server?.chatId !== chatId) continue;
-      if ('files' in entry || 'changes' in entry) continue;
+      if (RECORD_FIELDS.some((field) => field in entry)) continue;
       rememberUnsaved(entry);
       const { local, mutationId, dirty } = this.entry(chatId);
       Object.assign(this.entry(chatId), entry);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { draftJournalCodec } from './draft-journal-state';
+import { draftJournalCodec, RECORD_FIELDS } from './draft-journal-state';
 
 const chatId = 'abcdef01-0000-4000-8000-000000000001';
 const entryOf = (key: string, changes: object = {}) => ({
@@ -26,12 +26,12 @@ test('an entry replaces the earlier one of its chat whole', () => {
   });
 });
 
-test('an entry of files that are sent leaves nothing', () => {
+test.each(RECORD_FIELDS)('a record of %s that are done with leaves nothing', (field) => {
   const state = draftJournalCodec.empty();
-  for (const files of [{ names: ['а.pdf'] }, null]) {
-    const entry = { server: { chatId }, dirty: false, local: null, files };
+  for (const record of [{ pageId: 'a' }, null]) {
+    const entry = { server: { chatId }, dirty: false, local: null, [field]: record };
     draftJournalCodec.update(state, 'set_draft_journal', { chatId, entry });
-    expect(Object.keys(state.entries)).toEqual(files ? [chatId] : []);
+    expect(Object.keys(state.entries)).toEqual(record ? [chatId] : []);
   }
 });
 

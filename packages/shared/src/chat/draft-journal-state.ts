@@ -1,21 +1,23 @@
 import { isPlainRecord } from '../values';
 import { copyJson, type ProtectedJsonCodec } from './protected-json-state';
 
+/**
+ * An entry with one of these is no draft: it records a message with files that is being sent, or messages that are being deleted
+ * or forwarded. Null ends it.
+ */
+export const RECORD_FIELDS = ['files', 'changes'] as const;
+
 /** The fields of the page's draft record that the journal uses. */
 export interface DraftJournalEntry {
   server: { chatId: string; [field: string]: unknown };
   dirty: boolean;
   local: { text: string; [field: string]: unknown } | null;
-  /** A message with files that is being sent has an entry of its own, which null ends. */
-  files?: unknown;
-  /** So have messages that are being deleted or forwarded. */
-  changes?: unknown;
   [field: string]: unknown;
 }
 
 export interface DraftJournal {
   version: 1;
-  /** By chat id, or "direct:" and a user id; for files and changes by an id of their own. */
+  /** By chat id, or "direct:" and a user id; a record by an id of its own. */
   entries: Record<string, DraftJournalEntry>;
 }
 
@@ -35,7 +37,7 @@ export const draftJournalCodec: ProtectedJsonCodec<DraftJournal> = {
     if (op !== 'set_draft_journal' || !CHAT_KEY.test(key) || !isEntryOf(key, entry)) {
       throw new Error('Некорректный защищённый черновик.');
     }
-    if (entry.files === null || entry.changes === null) delete state.entries[key];
+    if (RECORD_FIELDS.some((field) => entry[field] === null)) delete state.entries[key];
     else state.entries[key] = copyJson(entry);
     return { saved: true };
   },
