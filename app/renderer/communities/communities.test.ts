@@ -363,6 +363,26 @@ it('has left a community of which only the answer was lost', async () => {
   expect(onOpenCommunityGone).not.toHaveBeenCalled();
 });
 
+it('has not left a community when neither that nor the list of communities could be asked for', async () => {
+  stop();
+  service.failing = /getCommunities|leaveCommunity/;
+  start();
+  communities.open('club');
+  await settle();
+  onChatsLeft.mockClear();
+  await expect(leave()).rejects.toThrow('refused');
+  expect(onChatsLeft).not.toHaveBeenCalled();
+  expect(state().records['club']).toBeDefined();
+});
+
+it('has deleted a channel of which only the answer was lost, but not one that is still there', async () => {
+  const [general, photos] = state().records['club']?.channels ?? [];
+  service.failing = 'deleteChannel';
+  service.stored = [community('club', 'general')];
+  await communities.deleteChannel(photos!);
+  await expect(communities.deleteChannel(general!)).rejects.toThrow('refused');
+});
+
 it('hangs up before the user deletes the channel in which they talk', async () => {
   service.hold('deleteChannel');
   void communities.deleteChannel(channel('club', 'kitchen', 2));

@@ -631,9 +631,9 @@ export class Communities implements AccountPart {
     this.services.hangUp(channels.map(({ id }) => id));
     try {
       await request().catch(async (error) => {
-        // Perhaps only the answer was lost.
-        await this.list.run();
-        if (this.state.getState().communities.some(({ id }) => id === communityId)) throw error;
+        // Perhaps only the answer was lost. The list that is known may be older, or none.
+        const answer = await this.api.getCommunities().catch(() => null);
+        if (!answer || answer.communities.some(({ id }) => id === communityId)) throw error;
       });
       this.services.onChatsLeft(chatIds);
       this.drop(communityId);
@@ -669,8 +669,18 @@ export class Communities implements AccountPart {
   }
 
   async deleteCategory(communityId: string, categoryId: string): Promise<void> {
-    await this.api.deleteCategory(communityId, categoryId);
+    await this.removeFrom(communityId, categoryId, this.api.deleteCategory(communityId, categoryId));
+  }
+
+  /** Fails only if the channel or category is still there: perhaps only the answer was lost. */
+  private async removeFrom(communityId: string, id: string, request: Promise<unknown>): Promise<void> {
+    const failure = await request.then(
+      () => null,
+      (error: unknown) => error,
+    );
     await this.refresh(communityId);
+    const { categories = [], channels = [] } = this.state.getState().records[communityId] ?? {};
+    if (failure && [...categories, ...channels].some((one) => one.id === id)) throw failure;
   }
 
   /** Returns the new channel's id. */
@@ -706,8 +716,8 @@ export class Communities implements AccountPart {
 
   async deleteChannel({ communityId, id }: CommunityChannel): Promise<void> {
     this.services.hangUp([id]);
-    await this.api.deleteChannel(communityId, id, this.isLastTextChannel(communityId, id));
-    await this.refresh(communityId);
+    const request = this.api.deleteChannel(communityId, id, this.isLastTextChannel(communityId, id));
+    await this.removeFrom(communityId, id, request);
   }
 
   isLastTextChannel(communityId: string, channelId: string): boolean {
