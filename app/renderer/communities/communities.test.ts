@@ -553,6 +553,19 @@ it('pins channels one after the other, so that neither a late response nor a sec
   expect(state().pinnedChannelIds['club']).toEqual(['general', 'photos']);
 });
 
+it('shows a pinned channel while the next one is still being pinned', async () => {
+  const [general, photos] = state().records['club']?.channels ?? [];
+  service.pin = () => ({ channelIds: ['general'] });
+  const answer = service.hold('pinChannel');
+  void communities.togglePin(general!);
+  await settle();
+  void communities.togglePin(photos!);
+  service.responseMs = () => 1_000;
+  answer();
+  await vi.advanceTimersByTimeAsync(1_500);
+  expect(state().pinnedChannelIds['club']).toEqual(['general']);
+});
+
 it('keeps the order of pinned channels that are moved one right after the other', async () => {
   service.stored = [community('club', 'a', 'b', 'c', 'd')];
   service.pins = ['a', 'b', 'c', 'd'];

@@ -495,9 +495,12 @@ export class Communities implements AccountPart {
   async togglePin({ communityId, id }: CommunityChannel): Promise<void> {
     // As the menu has shown it: chosen once more before the response, it must not be undone.
     const isPinned = this.state.getState().pinnedChannelIds[communityId]?.includes(id);
-    await this.changePins(communityId, () =>
-      isPinned ? this.api.unpinChannel(communityId, id) : this.api.pinChannel(communityId, id),
-    );
+    await this.changePins(communityId, async () => {
+      const request = isPinned
+        ? this.api.unpinChannel(communityId, id)
+        : this.api.pinChannel(communityId, id);
+      this.setPins(communityId, (await request).channelIds);
+    });
   }
 
   /** Puts a pinned channel in another one's place. */
@@ -507,32 +510,27 @@ export class Communities implements AccountPart {
     if (channelId === targetId || index < 0 || !before.includes(channelId)) return;
     const channelIds = before.filter((id) => id !== channelId).toSpliced(index, 0, channelId);
     this.setPins(communityId, channelIds);
-    await this.changePins(communityId, async () => {
+    const move = this.changePins(communityId, async () => {
       try {
         await this.api.reorderPinnedChannels(communityId, channelIds);
-        return { channelIds };
+        // What the user has moved since is shown already.
+        if (move === this.lastPinChange) this.setPins(communityId, channelIds);
       } catch (error) {
         this.setPins(communityId, before);
         throw error;
       }
     });
+    await move;
   }
 
   /** One after the other, since each response replaces all pins. */
-  private changePins(communityId: string, request: () => Promise<{ channelIds: string[] }>): Promise<void> {
+  private changePins(communityId: string, change: () => Promise<void>): Promise<void> {
     this.state.setState({ actionError: null });
-    const change = this.lastPinChange.then(async () => {
-      try {
-        const { channelIds } = await request();
-        // What the user has changed since is shown already, or comes with its own response.
-        if (change === this.lastPinChange) this.setPins(communityId, channelIds);
-      } catch (error) {
-        this.fail(communityId, 'Не удалось изменить закреплённые каналы', error);
-        await this.loadPins(communityId);
-      }
+    this.lastPinChange = this.lastPinChange.then(change).catch(async (error) => {
+      this.fail(communityId, 'Не удалось изменить закреплённые каналы', error);
+      await this.loadPins(communityId);
     });
-    this.lastPinChange = change;
-    return change;
+    return this.lastPinChange;
   }
 
   private loadPins(communityId: string): Promise<void> {
