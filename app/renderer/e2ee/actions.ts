@@ -155,6 +155,9 @@ export class Actions {
   ): Promise<string> {
     const details = { ...data, messageId };
     try {
+      // Its members may have got their first device since anybody has opened it.
+      if (!(await this.enrollment.isProtected(chatId)))
+        await this.enrollment.resumeEnrollment(chatId, 'send');
       return items.length
         ? await this.attachments.sendAttachments(chatId, textSource, items, details)
         : await this.log.sending.send(chatId, textSource, details);

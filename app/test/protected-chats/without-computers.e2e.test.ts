@@ -102,6 +102,20 @@ test('files that could not be forwarded to a chat without readers do not turn up
   expect(await nina.read(targetId)).toEqual(['смета']);
 });
 
+test('a message can be forwarded to a group that nobody has opened since the others got their first device', async () => {
+  const [anna, boris] = await world.registerAll('Анна', 'Борис');
+  const nina = world.install(await TestClient.register(world.service.origin, 'Нина'));
+  const [sourceId, targetId] = [
+    await world.createGroup([anna, boris]),
+    await world.createGroup([anna, nina]),
+  ];
+  const messageId = await anna.transport.send(sourceId, 'адрес');
+  await nina.transport.registerFirstDevice();
+  await nina.transport.ensureKeyPackage();
+  await anna.transport.forward(sourceId, messageId, targetId, {});
+  expect(await nina.read(targetId)).toEqual(['адрес']);
+});
+
 test('a text that could not be forwarded to a busy chat does not turn up there later', async () => {
   const [anna, boris] = await world.registerAll('Анна', 'Борис');
   const [sourceId, targetId] = [
