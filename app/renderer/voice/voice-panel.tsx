@@ -17,12 +17,14 @@ function connectionText({
 }
 
 interface VoicePanelProps {
+  /** As it is called beside others of the same name; otherwise the panel shows the bare name. */
+  channelName?: string | undefined;
   /** Called when the panel has disappeared together with the focused button. */
   onFocusLost: (channelId: string) => void;
 }
 
 /** The channel that the user is in, with the buttons for microphone, camera and screen. */
-export function VoicePanel({ onFocusLost }: VoicePanelProps) {
+export function VoicePanel({ channelName, onFocusLost }: VoicePanelProps) {
   const stage = useStage();
   const state = useVoiceState((all) => all);
   // The service may take seconds to confirm the end.
@@ -36,7 +38,7 @@ export function VoicePanel({ onFocusLost }: VoicePanelProps) {
   }, [shownId, onFocusLost]);
   const { status, muted, deafened, serverMuted, isListener, cameraEnabled, screenShareEnabled } = state;
   if (!connection) return null;
-  const { communityId, channelId: id, channelName, communityName } = connection;
+  const { communityId, channelId: id, communityName } = connection;
   const waiting = status === 'connected' ? null : 'Дождитесь подключения к голосовому каналу';
   const cameraBlock =
     waiting ?? (state.canPublishCamera ? null : 'Камера недоступна: у вас нет разрешения на её включение');
@@ -46,7 +48,7 @@ export function VoicePanel({ onFocusLost }: VoicePanelProps) {
     (state.canPublishScreenShare ? null : 'Демонстрация недоступна: у вас нет разрешения на показ экрана');
   return (
     <section className={styles.panel} aria-label="Текущее голосовое подключение">
-      <b>{channelName}</b>
+      <b>{channelName ?? connection.channelName}</b>
       <output data-waiting={status !== 'connected' || undefined}>
         <span>{communityName}</span>
         <span> · {status === 'connecting' ? 'Подключаемся...' : connectionText(state)}</span>

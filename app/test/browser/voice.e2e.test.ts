@@ -37,11 +37,12 @@ it('keeps the user in one conversation: in that of the tab where they went on, a
   const plain = { cryptoMode: 'legacy_plain' };
   const { community } = (await anna.post('/communities', { name: 'Мастерская', ...plain })).body;
   const path = `/communities/${community.id}`;
-  const add = async (name: string) =>
-    (await anna.post(`${path}/channels`, { name, type: 'voice', categoryId: null, ...plain })).body.channel
-      .id as string;
+  const add = async (name: string, type = 'voice', categoryId: string | null = null) =>
+    (await anna.post(`${path}/channels`, { name, type, categoryId, ...plain })).body.channel.id as string;
   await add('станки');
-  const channelId = await add('склад');
+  const { category } = (await anna.post(`${path}/categories`, { name: 'Двор' })).body;
+  const channelId = await add('склад', 'voice', category.id);
+  await add('склад', 'text');
   const { invite } = (await anna.post(`${path}/invites`, {})).body;
   await boris.post(`/invites/${invite.token}/accept`);
 
@@ -58,7 +59,7 @@ it('keeps the user in one conversation: in that of the tab where they went on, a
 
   await anna.connect();
   await anna.post(`/community-voice/channels/participants/${boris.id}/move`, { channelId });
-  await isIn(second, 'склад');
+  await isIn(second, 'склад · Двор');
   expect(service.service.voice.of(boris.id)?.channelId).toBe(channelId);
   expect(await anna.count('voice:moderation:error')).toBe(0);
   anna.disconnect();

@@ -8,7 +8,8 @@ import { LostFiles } from '../../chats/composer/attachments/lost-files';
 import { ChatEntries } from '../../chats/list/chat-entries';
 import { chatEntryId } from '../../chats/list/chat-entry';
 import { ChatPane } from '../../chats/pane/chat-pane';
-import { CommunitiesContext } from '../../communities/communities-context';
+import { fullChannelName } from '../../communities/channel-order';
+import { CommunitiesContext, useCommunitiesState } from '../../communities/communities-context';
 import { channelRowId } from '../../communities/sidebar/channel-row';
 import { CommunitySidebar } from '../../communities/sidebar/community-sidebar';
 import {
@@ -30,7 +31,7 @@ import { isUnderModalLayer, subscribeToLayers, useLayer } from '../../ui/layers'
 import { Notice } from '../../ui/notice';
 import { LoadingText } from '../../ui/skeleton';
 import { useEdgeBackGesture } from '../../ui/use-edge-back-gesture';
-import { StageContext } from '../../voice/stage/stage-context';
+import { StageContext, useVoiceState } from '../../voice/stage/stage-context';
 import { VoicePanel } from '../../voice/voice-panel';
 import type { Invitation } from '../invitation';
 import { GroupInvitePreview, InviteDialog } from '../invitation-views';
@@ -344,6 +345,16 @@ function ChatSidebar() {
 
 const focusChannelRow = (channelId: string) => document.getElementById(channelRowId(channelId))?.focus();
 
+function RunningVoicePanel() {
+  const connection = useVoiceState((state) => state.connection);
+  const channelName = useCommunitiesState(({ records }) => {
+    const community = connection ? records[connection.communityId] : undefined;
+    const channel = community?.channels.find(({ id }) => id === connection?.channelId);
+    return community && channel && fullChannelName(community, channel);
+  });
+  return <VoicePanel channelName={channelName} onFocusLost={focusChannelRow} />;
+}
+
 function ChannelSidebar() {
   const query = useNavigationState(shownSearchQuery);
   const isWide = useNavigationState(({ layout }) => layout === 'wide');
@@ -351,7 +362,7 @@ function ChannelSidebar() {
   return (
     <div className={styles.chats} inert={isCovered}>
       {!isWide && <SearchPanel />}
-      <CommunitySidebar query={query} voicePanel={<VoicePanel onFocusLost={focusChannelRow} />} />
+      <CommunitySidebar query={query} voicePanel={<RunningVoicePanel />} />
     </div>
   );
 }
