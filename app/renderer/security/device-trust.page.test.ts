@@ -248,7 +248,9 @@ it.each([
 ] as const)(
   'whoever confirms `%s` just when another device lets this one in takes nothing from it',
   async (act, ask) => {
+    askFor(request({}), false);
     await startOutside();
+    trust.dismissRequest();
     trust[ask](true);
     askFor(request({ status: 'accepted' }), true);
     await trust[act]();
@@ -256,7 +258,9 @@ it.each([
     const over = { restoreConfirmOpen: false, accountResetOpen: false };
     expect(state()).toMatchObject(over);
     await nextPass();
+    expect(state()).toMatchObject({ outgoingRequest: { status: 'accepted' } });
     // The other device may be lost before it has handed the history over.
+    trust.dismissRequest();
     trust[ask](true);
     await nextPass();
     expect(state()).not.toMatchObject(over);
@@ -266,11 +270,14 @@ it.each([
 );
 
 it('the question whether to restore closes when the history is on its way', async () => {
+  askFor(request({}), false);
   await startOutside();
+  trust.dismissRequest();
   trust.askToRestore(true);
   askFor(request({ status: 'accepted' }), true);
   await nextPass();
-  expect(state()).toMatchObject({ restoreConfirmOpen: false, connectOpen: true, needsTrust: true });
+  const shown = { connectOpen: true, outgoingRequest: { status: 'accepted' } };
+  expect(state()).toMatchObject({ restoreConfirmOpen: false, ...shown });
 });
 
 it('history that comes while a mistyped set is tried closes the question after that', async () => {

@@ -244,10 +244,13 @@ export class DeviceTrust implements AccountPart {
     if (succeed({ ...connected, statusNote })) this.services.historyChanged();
   }
 
-  /** The user may answer in the same moment in which another device lets this one in. */
-  private async isAdmittedSince(): Promise<boolean> {
+  /** The user may answer in the same moment in which another device lets this one in: then the answer counts no more. */
+  private async isAdmittedSince(succeed: Succeed): Promise<boolean> {
     const { needsTrust, deviceTrusted } = this.state.getState();
-    return needsTrust && !deviceTrusted && (await this.actionTransport.ownPlace()).isActive;
+    if (!needsTrust || deviceTrusted || !(await this.actionTransport.ownPlace()).isActive) return false;
+    this.run.dismissedRequestId = '';
+    succeed(admitted);
+    return true;
   }
 
   readonly open = (): void => this.change({ connectOpen: true, actionError: '' });
@@ -321,10 +324,7 @@ export class DeviceTrust implements AccountPart {
   restore(): Promise<void> {
     return this.act(async (succeed) => {
       try {
-        if (await this.isAdmittedSince()) {
-          succeed(admitted);
-          return;
-        }
+        if (await this.isAdmittedSince(succeed)) return;
         await this.actionTransport.restore(this.state.getState().recoveryInput);
       } catch (error) {
         const { pending } = await this.services.store.restore_pending();
@@ -353,10 +353,7 @@ export class DeviceTrust implements AccountPart {
 
   completeAccountReset(): Promise<void> {
     return this.act(async (succeed) => {
-      if (await this.isAdmittedSince()) {
-        succeed(admitted);
-        return;
-      }
+      if (await this.isAdmittedSince(succeed)) return;
       await this.actionTransport.completeAccountReset();
       this.connect(succeed, RESET_DONE);
     });

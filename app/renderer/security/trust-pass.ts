@@ -71,7 +71,7 @@ export class TrustRun {
   lastIncomingId = '';
   /** The request that the user has accepted last, and whose device they sit before. */
   acceptedId = '';
-  /** The ended request that the user has turned away from. */
+  /** The request that the user has turned away from, until another device accepts it. */
   dismissedRequestId = '';
   /** After a pass that has left nothing to do: what the service said of the account then. */
   settled: { signs: string; until: number } | undefined;
@@ -238,7 +238,10 @@ export class TrustPass {
       this.change({ deviceTrusted, needsTrust, resetElsewhere });
       // Another tab has brought it in, or what was reported as failed has gone through.
       if (before.needsTrust && !needsTrust) this.connect();
-      else if (before.needsTrust && !before.deviceTrusted && deviceTrusted) this.change(admitted);
+      else if (before.needsTrust && !before.deviceTrusted && deviceTrusted) {
+        this.run.dismissedRequestId = '';
+        this.change(admitted);
+      }
     }
     // The response to the revocation was lost.
     if (!deviceTrusted && this.state.getState().revokeOpen)
