@@ -122,9 +122,7 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
       await rules.apply();
       await windows.attach(browser, server);
       await allowPages(browser.devTools);
-      if (options.saveDownload) {
-        await handOverDownloads(browser.devTools, join(userDataPath, 'downloads'), options.saveDownload);
-      }
+      await handOverDownloads(browser.devTools, join(userDataPath, 'downloads'), options.saveDownload);
       isReady = true;
     } catch (error) {
       await engine?.browser.close();

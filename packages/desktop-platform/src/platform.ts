@@ -94,7 +94,7 @@ export interface EngineOptions {
   /** Content-Security-Policy of every served page. */
   contentSecurityPolicy?: string;
   /** Asks where to save what a page downloads, and saves it there. */
-  saveDownload?(download: PageDownload): Promise<void>;
+  saveDownload(download: PageDownload): Promise<void>;
 }
 
 export interface PageDownload {

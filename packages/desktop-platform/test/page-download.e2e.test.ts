@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { EngineOptions, PlatformWindow } from '../src/index';
 import { inPage, startPlatform, type TestPlatform } from './start';
 
-const saveDownload = vi.fn<NonNullable<EngineOptions['saveDownload']>>();
+const saveDownload = vi.fn<EngineOptions['saveDownload']>();
 let platform: TestPlatform;
 let window: PlatformWindow;
 

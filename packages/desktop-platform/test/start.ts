@@ -45,6 +45,7 @@ export async function startPlatform(
     pagesFolder,
     contentSecurityPolicy:
       "default-src 'self'; connect-src 'self' http://127.0.0.1:*; img-src 'self' http: data:",
+    saveDownload: async () => {},
     ...engine,
   });
   return Object.assign(platform, { stop });

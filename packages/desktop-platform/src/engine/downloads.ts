@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { EngineOptions } from '../platform';
 import type { DevTools } from './devtools';
@@ -10,11 +10,10 @@ import type { DevTools } from './devtools';
 export async function handOverDownloads(
   devTools: DevTools,
   folder: string,
-  save: NonNullable<EngineOptions['saveDownload']>,
+  save: EngineOptions['saveDownload'],
 ): Promise<void> {
-  // The last run may have ended in the middle of one.
+  // The last run may have ended in the middle of one. The engine makes the folder when it needs it.
   rmSync(folder, { recursive: true, force: true });
-  mkdirSync(folder, { mode: 0o700 });
   const running = new Map<string, (isWhole: boolean) => void>();
 
   devTools.on('Browser.downloadProgress', ({ guid, state }) => {
