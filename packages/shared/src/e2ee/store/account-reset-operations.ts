@@ -1,41 +1,23 @@
 import { observeContact } from '../contact-trust';
 import type { AccountResetState, CryptoRecord } from '../crypto-record';
 import { type DeviceRoster, verifyRoster } from '../roster-trust';
+import { DEVICE_FIELDS } from './device-reenrollment';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import { without } from './record-copy';
+import { HISTORY_FIELDS } from './record-text';
 import type { StoreResult } from './store-operations';
 
-/** What the account loses together with its old identity. */
+/** What is lost together with the account's old identity. */
 const OLD_IDENTITY_FIELDS = [
-  'deferredHistoryCursors',
-  'historyByChat',
-  'applicationEventsByChat',
-  'historyBaseByChat',
-  'withheldMessages',
+  ...DEVICE_FIELDS,
+  ...HISTORY_FIELDS,
   'draftPayloads',
   'draftJournal',
-  'pendingSend',
-  'pendingCommit',
-  'deferredSend',
-  'attachmentUpload',
-  'setAside',
-  'pendingKeyPackage',
-  'credentialRotation',
   'initialSends',
   'recoveryCheckpoints',
-  'transferOutgoing',
-  'transferApproved',
   'transferQr',
   'transferQrApproved',
-  'completedTransfer',
   'emergencyCodes',
-  'recovery',
-  'recoveryDevice',
-  'restorePending',
-  'lostGroupsOperation',
-  'transferPending',
-  'restoredTransfer',
-  'ownBootstrap',
 ] as const satisfies readonly (keyof CryptoRecord)[];
 
 function requireReset({ accountReset }: CryptoRecord, operationId: unknown): AccountResetState {

@@ -9,28 +9,28 @@ import type { StoreCall, StoreOutcome } from './store-operation';
 
 type Input = Record<string, unknown>;
 
-/** Data that only works with the old identity: its keys and everything pending. */
-const DEVICE_FIELDS = [
-  'deferredHistoryCursors',
-  'state',
-  'pendingSend',
-  'pendingCommit',
-  'deferredSend',
-  'attachmentUpload',
-  'setAside',
-  'pendingKeyPackage',
-  'credentialRotation',
-  'recoveryDevice',
-  'recovery',
-  'restorePending',
-  'lostGroupsOperation',
-  'transferPending',
-  'restoredTransfer',
-  'completedTransfer',
-  'transferOutgoing',
-  'transferApproved',
-  'ownBootstrap',
-] as const satisfies readonly (keyof DeviceFields | 'state')[];
+/** What only works with the identity under which it was made: its keys and everything pending. */
+const DEVICE_FIELD_NAMES: Record<keyof DeviceFields, true> = {
+  deferredHistoryCursors: true,
+  pendingSend: true,
+  pendingCommit: true,
+  deferredSend: true,
+  attachmentUpload: true,
+  setAside: true,
+  pendingKeyPackage: true,
+  credentialRotation: true,
+  recoveryDevice: true,
+  recovery: true,
+  restorePending: true,
+  lostGroupsOperation: true,
+  transferPending: true,
+  restoredTransfer: true,
+  completedTransfer: true,
+  transferOutgoing: true,
+  transferApproved: true,
+  ownBootstrap: true,
+};
+export const DEVICE_FIELDS = Object.keys(DEVICE_FIELD_NAMES) as (keyof DeviceFields)[];
 
 /** Gives a revoked device a new identity, with which it can request to be admitted again. */
 export async function reenroll(call: StoreCall): Promise<StoreOutcome> {
@@ -123,6 +123,7 @@ export function prepareReenrollment(
 ): CryptoRecord {
   const present = DEVICE_FIELDS.filter((field) => record[field] !== undefined);
   const secret = Object.fromEntries(present.map((field) => [field, record[field]]));
+  const { state } = record;
   const emptied = Object.fromEntries(present.map((field) => [field, undefined]));
   return {
     ...record,
@@ -130,7 +131,10 @@ export function prepareReenrollment(
     ...created,
     recovery: record.recovery && adoptedRecovery(record.recovery.keys, record.recovery.version),
     trustedRosters: { ...record.trustedRosters, [userId]: checkpoint },
-    retiredIdentities: [...(record.retiredIdentities ?? []), { ...identityOf(identity), secret }],
+    retiredIdentities: [
+      ...(record.retiredIdentities ?? []),
+      { ...identityOf(identity), secret: { state, ...secret } },
+    ],
     enrollmentFromDeviceId: identity.id,
   };
 }
