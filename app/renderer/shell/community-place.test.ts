@@ -52,3 +52,10 @@ it('leads a phone to the chats when the open community is taken away and the nex
   navigation.leaveCommunities();
   expect(place()).toMatchObject({ activeWorkspace: 'messenger', compactPane: 'list' });
 });
+
+it('shows the list to whoever comes from a chat in a narrow window while no channel is open', () => {
+  communities.setState({ selectedCommunityId: null, selectedChannelIds: {}, records: {} });
+  navigation.openChat('chat');
+  navigation.showWorkspace('community');
+  expect(place().compactPane).toBe('list');
+});

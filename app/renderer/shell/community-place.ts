@@ -45,6 +45,7 @@ export class CommunityPlace implements AccountPart {
         if (requestedChannel && requestedChannel !== before.requestedChannel) {
           communities.open(requestedChannel.communityId, requestedChannel.channelId);
         }
+        if (state.activeWorkspace !== before.activeWorkspace) showChannel();
         // On a phone a channel is closed by leaving it.
         const isList = layout === 'phone' && compactPane === 'list';
         const wasList = before.layout === 'phone' && before.compactPane === 'list';

@@ -171,6 +171,14 @@ it.each([
   expect(state().selectedChatId).toBe(selected);
 });
 
+it('shows the list to whoever comes from a channel in a narrow window and has no chats yet', () => {
+  layout = 'tablet';
+  screenChanged();
+  navigation.openChannel('community', 'channel');
+  navigation.showWorkspace('messenger');
+  expect(state().compactPane).toBe('list');
+});
+
 it('leads to a message', () => {
   setChats(anna, group);
   navigation.openChat('group', 'message');

@@ -119,7 +119,9 @@ export class Navigation implements AccountPart {
   private change(change: Partial<NavigationState>): void {
     const state = { ...this.state.getState(), ...change };
     const selectedChatId = state.selectedChatId ?? this.firstChatFor(state);
-    this.state.setState({ ...change, selectedChatId });
+    const isEmpty = state.activeWorkspace === 'messenger' && !selectedChatId && !state.directDraftUser;
+    const compactPane = isEmpty ? 'list' : state.compactPane;
+    this.state.setState({ ...change, selectedChatId, compactPane });
     // A listener may have moved on from there already.
     this.services.chats.setVisibleChat(this.visibleIn(this.state.getState()));
   }
