@@ -105,18 +105,26 @@ test('interrupted files that are cancelled stay here, though their chat was open
   expect(await boris.device.read(id)).not.toContain('не тому');
 });
 
-test('files that are taken back stay here, though the application ends before the service has heard', async () => {
+test('files are forgotten before the service hears that they are taken back, unless they may have arrived', async () => {
+  // Nothing else reads there.
   const device = await world.register('Клара');
   const id = await world.createGroup([device, boris.device]);
+  const send = (text: string) => device.transport.sendAttachments(id, text, [fileOf(text)]);
+  const reconnect = breakOff(device, /\/events$/, true);
+  await expect(send('уже там')).rejects.toThrow();
+  reconnect();
+  expect(await device.transport.cancelPending(id)).toBe('accepted');
+  expect(await device.read(id)).toEqual(['уже там']);
+
   const put = stopAt(device, /^before PUT /);
-  device.transport.sendAttachments(id, 'не тому', [fileOf('фото')]).catch(() => {});
+  send('не тому').catch(() => {});
   await put.reached;
   void device.transport.cancelPending(id);
   // Long before an upload that isn't answered would fail by itself.
   await expect.poll(() => device.run('attachment_uploads'), { timeout: 10_000 }).toEqual({ uploads: [] });
   device.restart();
   await device.read(id);
-  expect(await boris.device.read(id)).toEqual([]);
+  expect(await boris.device.read(id)).toEqual(['уже там']);
 });
 
 test.each([
