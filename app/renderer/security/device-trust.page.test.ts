@@ -393,6 +393,16 @@ it('a restore that waits for the connection closes the other ways in only once',
   expect(state()).toMatchObject({ openRestore: 'ended', connectOpen: true });
 });
 
+it('a restore that only lacks its backup closes nothing that the user opens', async () => {
+  services.store.restore_pending.mockResolvedValue({ pending: { operationId: 'sent', phase: 'imported' } });
+  services.transport.restore.mockResolvedValue({ backupPending: true });
+  await start();
+  trust.open();
+  await nextPass();
+  expect(state()).toMatchObject({ connectOpen: true, needsTrust: false });
+  expect(historyChanged).not.toHaveBeenCalled();
+});
+
 it('opens the connection by itself only once, and leaves nothing behind when the session ends', async () => {
   services.transport.initialize.mockRejectedValue(new Error('Trusted device approval required'));
   services.transport.ownPlace.mockResolvedValue({ id: 'own', isActive: false });

@@ -220,7 +220,10 @@ export class TrustPass {
       if (openRestore) this.change({ openRestore: 'ended' });
       return;
     }
-    if (!this.isOver) this.connect();
+    if (this.isOver) return;
+    const { needsTrust, openRestore } = this.state.getState();
+    // Else only its closing backup is missing, maybe for hours.
+    if (restore.phase !== 'imported' || needsTrust || openRestore) this.connect();
   }
 
   /** Returns this device's id when it may go on with what only trusted ones do. */
