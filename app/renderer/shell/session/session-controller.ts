@@ -446,12 +446,15 @@ export class SessionController {
   logout = async (allSessions = false): Promise<boolean> => {
     const { account } = this.view;
     const isCurrent = this.remember();
-    // Whoever closes the page before that doesn't expect to be signed in at the next start.
+    // Whoever closes the page before that doesn't expect to be signed in at the next start, or to leave drafts behind.
     const leaveAtOnce = async () => {
       if (!isCurrent()) return;
       const request = this.endSession(account, allSessions).catch(() => {});
-      this.services.removeToken();
+      this.discard(null);
+      // Closing its services first would take the request back.
+      this.set({ account: null });
       await request;
+      account?.close();
     };
     const takeBack = beforeClosing(leaveAtOnce);
     window.addEventListener('pagehide', leaveAtOnce);

@@ -635,6 +635,8 @@ it.each([
   void close();
   expect(authApi.logoutSession).toHaveBeenCalled();
   expect(services.getSession()).toBeNull();
+  // What they have left here is deleted with it.
+  expect(session.getSnapshot().account).toBeNull();
 });
 
 it.each([
