@@ -101,7 +101,8 @@ test('interrupted files that are cancelled stay here, though their chat was open
   await new Promise((resolve) => setTimeout(resolve, 500));
   put.goOn();
   expect(await cancelling).toBe('cancelled');
-  await Promise.allSettled(opening);
+  // Nor does anything tell of a failure.
+  expect((await Promise.all(opening)).map(({ failure }) => failure)).toEqual([undefined, undefined]);
   expect(await boris.device.read(id)).not.toContain('не тому');
 });
 
