@@ -291,6 +291,7 @@ export function openAccount(
   if (platform.webApp) {
     parts.push(
       new BrowserHistory(navigation, communities, {
+        userId,
         isSavedOnly: () => services.savedOnly,
         trace: platform.webPush?.trace,
       }),

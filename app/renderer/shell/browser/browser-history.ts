@@ -11,6 +11,8 @@ type Place = NavigationTarget | { readonly kind: 'person'; readonly person: Pers
 
 /** What one entry of the browser's history stands for. */
 interface Entry {
+  /** Whoever signs in next can go back to it, too. */
+  readonly userId: string;
   readonly place: Place;
   /** How many dialogs, menus and the like lie over the place: each has an entry of its own. */
   readonly layers: number;
@@ -35,17 +37,12 @@ function workspaceOf(place: Place): WorkspaceName {
 
 const listOf = (place: Place): NavigationTarget => ({ kind: 'root', workspace: workspaceOf(place) });
 
-const storedEntry = (): Entry | undefined => history.state?.[STATE_KEY];
-
-const currentEntry = (): Entry =>
-  storedEntry() ?? { place: parseNavigation(location.href), layers: 0, index: 0, isOverList: false };
-
 /**
  * Makes the browser's history and address follow the window. Entries are only added for what has been opened, never
  * while going back: browsers skip entries that a page adds without a click.
  */
 export class BrowserHistory implements AccountPart {
-  private entry = currentEntry();
+  private entry!: Entry;
   private settling: ReturnType<typeof setTimeout> | undefined;
   /** Set while the browser is on its way to an entry that was chosen here. */
   private travelling: ReturnType<typeof setTimeout> | undefined;
@@ -56,13 +53,14 @@ export class BrowserHistory implements AccountPart {
     private readonly navigation: Navigation,
     private readonly communities: Pick<Communities, 'state'>,
     private readonly services: {
+      readonly userId: string;
       isSavedOnly(): boolean;
       readonly trace: Pick<PushTrace, 'recordLifecycle'> | undefined;
     },
   ) {}
 
   start(): () => void {
-    this.entry = currentEntry();
+    this.entry = this.currentEntry();
     const { postponed } = this;
     // A list took its place, and the user has opened nothing since.
     const isList = this.shownPlace().kind === 'root' && countLayers() === 0;
@@ -70,7 +68,7 @@ export class BrowserHistory implements AccountPart {
     if (!isSamePlace(place, this.shownPlace())) this.show(place);
     this.postponed = this.services.isSavedOnly() ? { place, isWanted: this.navigation.beginLookup() } : null;
     // A link may lead right into a chat, from which "back" leads to the list.
-    const isFirst = !storedEntry() && this.isCompact();
+    const isFirst = !this.storedEntry() && this.isCompact();
     const first = isFirst ? { ...this.entry, place: listOf(place) } : this.entry;
     this.write('replaceState', first, 'APP_INITIALIZE');
     const stops = [
@@ -94,6 +92,17 @@ export class BrowserHistory implements AccountPart {
   /** The next account has other chats. */
   async forget(): Promise<void> {
     history.replaceState(null, '', navigationUrl({ kind: 'root', workspace: 'messenger' }, location.href));
+  }
+
+  private storedEntry(): Entry | undefined {
+    const entry: Entry | undefined = history.state?.[STATE_KEY];
+    return entry?.userId === this.services.userId ? entry : undefined;
+  }
+
+  private currentEntry(): Entry {
+    const { userId } = this.services;
+    const place = parseNavigation(location.href);
+    return this.storedEntry() ?? { userId, place, layers: 0, index: 0, isOverList: false };
   }
 
   private isCompact(): boolean {
@@ -124,8 +133,8 @@ export class BrowserHistory implements AccountPart {
 
   /** The user went back or forward, or the browser has reached an entry that was chosen here. */
   private readonly moved = (): void => {
-    const isBack = currentEntry().index < this.entry.index;
-    this.entry = currentEntry();
+    const isBack = this.currentEntry().index < this.entry.index;
+    this.entry = this.currentEntry();
     if (this.travelling) {
       this.arrive();
       this.settle();
@@ -166,7 +175,7 @@ export class BrowserHistory implements AccountPart {
     else {
       if (mayAdd && this.isStep(entry.place, place)) {
         const isOverList = this.isCompact() && place.kind !== 'root';
-        this.write('pushState', { place, layers: 0, index: entry.index + 1, isOverList });
+        this.write('pushState', { ...entry, place, layers: 0, index: entry.index + 1, isOverList });
       } else {
         const isLeft = this.isCompact() && place.kind === 'root';
         this.write('replaceState', { ...entry, place }, isLeft ? 'INTERNAL_BACK' : 'APP_NAVIGATION');
