@@ -198,9 +198,15 @@ export class Attachments {
     } catch (error) {
       if (error instanceof FilesLost) await this.withdraw(earlier);
       else if (isSame) throw error;
-      else if (!this.cancellationOf(earlier)) throw new Error(otherAttachmentsUnderWayText);
+      else if (await this.isStillToSend(earlier)) throw new Error(otherAttachmentsUnderWayText);
     }
     return this.sendInTurn(signal, message);
+  }
+
+  /** Its user may have taken it back, also in another tab. */
+  private async isStillToSend(files: HeldFiles): Promise<boolean> {
+    const { pending } = await this.link.store.attachment_upload_status({ chatId: files.chatId });
+    return pending?.messageId === files.messageId && !this.cancellationOf(files);
   }
 
   private async sendNew(signal: AbortSignal, message: MessageWithFiles): Promise<string> {

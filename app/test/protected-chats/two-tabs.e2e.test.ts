@@ -7,7 +7,7 @@ import { SelfGroupTransport } from '../../renderer/e2ee/self-group-transport';
 import type { ExclusiveLocks } from '../../renderer/e2ee/transport-services';
 import type { TransportClass } from './device';
 import type { Installation } from './installation';
-import { interrupt, type Stop, stopAt } from './interrupt';
+import { breakOff, interrupt, type Stop, stopAt } from './interrupt';
 import { begin } from './trusted-devices';
 import { World } from './world';
 
@@ -139,6 +139,26 @@ test('tabs send files to one chat one after another, and each file goes up once'
   await Promise.all([first, ...others]);
   expect((await boris.read(chatId)).slice(-2)).toEqual(['первый', 'второй']);
   expect(uploads).toHaveLength(2);
+});
+
+test('a file goes out although another tab takes back the interrupted one ahead of it', async () => {
+  const send = (text: string, messageId: string) => {
+    const items = [{ file: new File([text], 'заметка.txt'), displayMode: 'file' as const }];
+    return openTab().chats.sendAttachments(chatId, text, items, { messageId });
+  };
+  const interrupted = crypto.randomUUID();
+  const reconnect = breakOff(anna, /\/attachments\/[^/]+$/);
+  await expect(send('прерван', interrupted)).rejects.toThrow();
+  reconnect();
+  const stop = stopAt(anna, /^before PUT /);
+  const sending = send('следующий', crypto.randomUUID());
+  await stop.reached;
+  expect(await openTab().chats.cancelPending(chatId, interrupted)).toBe('cancelled');
+  stop.goOn();
+  await sending;
+  const texts = await boris.read(chatId);
+  expect(texts.at(-1)).toBe('следующий');
+  expect(texts).not.toContain('прерван');
 });
 
 test('a tab knows of files that another one has left, so that they go on', async () => {
