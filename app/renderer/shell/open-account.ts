@@ -25,6 +25,7 @@ import { People } from '../people/people';
 import { Relationships } from '../people/relationships';
 import type { PlatformAdapter } from '../platform/platform';
 import { openSecurity, type Security } from '../security/security';
+import { profileSaved } from '../settings/profile/profile-form';
 import { AccountVoice } from '../voice/account-voice';
 import { Stage } from '../voice/stage/stage';
 import { AccountStreamingTelemetry } from '../voice/telemetry/account-streaming-telemetry';
@@ -366,7 +367,7 @@ export function openAccount(
       };
     },
     async finish() {
-      await Promise.all([chats.everythingSent(), attachments.uploads.allSent()]);
+      await Promise.all([chats.everythingSent(), attachments.uploads.allSent(), profileSaved()]);
       await chats.writeDrafts();
       // A long history takes minutes, and has been kept before.
       await within(LAST_BACKUP_MS, security.createTransport().flush()).catch(() => {});

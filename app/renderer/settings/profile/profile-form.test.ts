@@ -7,7 +7,7 @@ import {
 } from '@nadri/api-client';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { finishBeforeClosing } from '../../core/closing';
-import { ProfileForm, privacyDefaults, valuesOf } from './profile-form';
+import { ProfileForm, privacyDefaults, profileSaved, valuesOf } from './profile-form';
 
 const stored = {
   id: 'anna',
@@ -255,7 +255,10 @@ it('tells a failure to somebody who has closed the settings meanwhile', async ()
   expect(showError).toHaveBeenCalledWith(expect.stringContaining('не сохранены'));
 });
 
-it('saves everything before the application closes', async () => {
+it.each([
+  ['the application closes', finishBeforeClosing],
+  ['its user signs out', profileSaved],
+])('saves everything before %s', async (_, leave) => {
   await load();
   form.editPrivacy({ callPermission: 'contacts' });
   let answer = () => {};
@@ -265,10 +268,10 @@ it('saves everything before the application closes', async () => {
     }),
   );
   void form.save();
-  const closed = finishBeforeClosing();
+  const left = leave();
   await vi.waitFor(() => expect(usersApi.getPrivacySettings).toHaveBeenCalledTimes(2));
   answer();
-  await closed;
+  await left;
   expect(usersApi.updatePrivacySettings).toHaveBeenCalledWith(
     expect.objectContaining({ callPermission: 'contacts' }),
   );

@@ -78,6 +78,9 @@ type ProfileServices = Pick<SettingsServices, 'usersApi' | 'updateUser' | 'showE
 let lastSave: Promise<unknown> = Promise.resolve();
 const earlierSave = () => within(EARLIER_SAVE_MS, lastSave).catch(() => {});
 
+/** Resolves once nothing is being saved, also when that has failed. */
+export const profileSaved = (): Promise<unknown> => lastSave;
+
 /** Profile and privacy settings: edited on two pages, saved together. Each opening of the settings has its own. */
 export class ProfileForm {
   readonly state = createStore<ProfileFormState>(() => ({
