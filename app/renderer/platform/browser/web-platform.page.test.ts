@@ -19,6 +19,16 @@ test('a page knows no session but asks for one, and forgets it at sign-out', () 
   expect([platform.getToken(), platform.getSession()]).toEqual([null, null]);
 });
 
+test('a start ends the session that was to be left, but not the next one', () => {
+  const platform = new WebPlatformAdapter();
+  platform.offline.setLeaving(true);
+  platform.saveSession('of the cookie');
+  expect(platform.offline.isLeaving()).toBe(true);
+  platform.removeToken();
+  platform.saveSession('of a sign-in');
+  expect(platform.offline.isLeaving()).toBe(false);
+});
+
 test('old archives are removed once the user is not busy any more, and not again for a while', async () => {
   vi.useFakeTimers();
   Object.defineProperty(navigator, 'storage', { value: { persist: async () => true }, configurable: true });

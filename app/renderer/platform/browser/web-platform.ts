@@ -144,6 +144,8 @@ export class WebPlatformAdapter implements PlatformAdapter {
   }
 
   saveSession(accessToken: string): void {
+    // A sign-in by QR code waits for the history from here on, and the page may be loaded again meanwhile.
+    if (!this.session) offlineChats.setLeaving(false);
     this.session = { accessToken, refreshToken: '' };
   }
 
