@@ -1,6 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { RealtimeEventName, RealtimeEvents } from '../core/realtime-events';
 import type { ChatHistory } from '../e2ee/history';
+import { cryptoNetworkError } from '../e2ee/transport-errors';
 import { ChatEvents } from './chat-events';
 import { ChatHistoryCache } from './chat-history-cache';
 import { AccountConversation } from './conversation/account-conversation';
@@ -408,13 +409,19 @@ test('a missed call counts, is announced, and is read with the whole chat', asyn
     endedAt: timeOf(6),
     mediaConnected: false,
   };
+  service.chats = [{ ...listed('a', 'legacy_plain'), unreadCount: 1, lastMessageAt: timeOf(5) }];
   tell('call:history_updated', call);
   tell('call:history_updated', call);
   expect(list.find('a')).toMatchObject({ unreadCount: 1, lastMessagePreview: 'Пропущенный аудиозвонок' });
   expect(shown).toHaveLength(1);
+  const { markChatAsRead } = service.chatsApi;
+  markChatAsRead.mockImplementation(async () => {
+    service.chats = [listed('a', 'legacy_plain')];
+    return {};
+  });
   visible.set('a');
   await vi.waitFor(() => expect(list.find('a')?.unreadCount).toBe(0));
-  expect(service.chatsApi.markChatAsRead).toHaveBeenCalledWith('a', undefined);
+  expect(markChatAsRead).toHaveBeenCalledWith('a', undefined);
 });
 
 test('a missed call is counted at once in a protected chat that was open before', async () => {
@@ -431,6 +438,26 @@ test('a missed call is counted at once in a protected chat that was open before'
     endedAt: timeOf(6),
   });
   expect(list.find('a')).toMatchObject({ unreadCount: 1, lastMessagePreview: 'Пропущенный аудиозвонок' });
+});
+
+test.each([
+  ['whose caller wrote while it rang', timeOf(7), 1, 2],
+  ['that a list without its time has counted already', null, 1, 1],
+])('a missed call %s counts once', async (_, lastMessageAt, before, after) => {
+  const chat = { ...listed('a', 'e2ee_required'), lastMessageAt };
+  const { service, tell, list } = await play({ ...chat, unreadCount: before });
+  service.chats = [{ ...chat, unreadCount: after }];
+  tell('call:history_updated', {
+    id: 'call',
+    chatId: 'a',
+    callerId: 'other',
+    calleeId: userId,
+    status: 'missed',
+    mediaConnected: false,
+    startedAt: timeOf(5),
+    endedAt: timeOf(8),
+  });
+  await vi.waitFor(() => expect(list.find('a')?.unreadCount).toBe(after));
 });
 
 test('a call stays the latest thing in a protected chat until somebody writes', async () => {
@@ -551,6 +578,24 @@ test('what comes while a new connection is lost at once is announced with the ne
   }
   tell('realtime:ready', {});
   await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(ids));
+});
+
+test('what a bad connection keeps from being read at first is announced a little later', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const ids = ['a', 'b'];
+  const { service, tell, shown } = await play(...ids.map((id) => listed(id, 'e2ee_required')));
+  const { latestMessage, notification } = service.protectedChats;
+  notification.mockImplementation(async (...[body]: unknown[]) => ({ body }));
+  latestMessage.mockRejectedValueOnce(cryptoNetworkError());
+  latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
+  tell('disconnect', { reason: 'transport close' });
+  service.chats = service.chats.map((chat) => ({ ...chat, unreadCount: 1 }));
+  tell('realtime:ready', {});
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(shown.map(({ body }) => body)).toEqual(['b']);
+  vi.advanceTimersByTime(30_000);
+  await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(['b', 'a']));
 });
 
 test('what a new outage keeps from being announced is announced after it, and nothing twice', async () => {

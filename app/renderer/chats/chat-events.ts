@@ -13,8 +13,9 @@ import type {
   RealtimeEvents,
 } from '../core/realtime-events';
 import { subscribeRealtime } from '../core/realtime-subscription';
-import { SingleRuns } from '../core/single-run';
+import { SingleRun, SingleRuns } from '../core/single-run';
 import type { ProtectedChats } from '../e2ee/protected-chats';
+import { isCryptoNetworkError } from '../e2ee/transport-errors';
 import type { AccountConversation } from './conversation/account-conversation';
 import type { AccountChatList } from './list/account-chat-list';
 import { isChatMuted } from './list/muting';
@@ -24,7 +25,7 @@ import type { ReadByOthers } from './read-by-others';
 const MAX_REMEMBERED = 2_000;
 /** After a weekend there may be news in all chats, each with a notification and a sound. */
 const MOST_MISSED = 5;
-const READ_AGAIN_MS = 30_000;
+const TRY_AGAIN_MS = 30_000;
 
 /** Remembers ids that were dealt with; the oldest are forgotten. */
 class SeenIds {
@@ -69,9 +70,10 @@ export class ChatEvents implements AccountPart {
   private readonly reactionRequests = new Map<string, number>();
   private readonly previews = new SingleRuns();
   private readonly joined = new Set<string>();
-  /** The chats as they were when the connection was lost. */
-  private chatsBefore: ReadonlyMap<string, Chat> | null = null;
-  private readingAgain: ReturnType<typeof setInterval> | undefined;
+  /** Chats as they were when the connection was lost, until what came meanwhile has been announced. */
+  private missed: { readonly before: ReadonlyMap<string, Chat>; announced: number } | null = null;
+  private readonly announcing = new SingleRun(() => this.announceMissed());
+  private tryingAgain: ReturnType<typeof setInterval> | undefined;
 
   constructor(private readonly services: ChatEventsServices) {}
 
@@ -133,8 +135,8 @@ export class ChatEvents implements AccountPart {
       },
       disconnect: () => {
         const { chats, loaded } = list.state.getState();
-        if (loaded) this.chatsBefore ??= new Map(chats.map((chat) => [chat.id, chat]));
-        clearInterval(this.readingAgain);
+        if (loaded) this.missed ??= { before: new Map(chats.map((chat) => [chat.id, chat])), announced: 0 };
+        clearInterval(this.tryingAgain);
         for (const conversation of conversations.values()) conversation.history.connectionLost();
       },
       'realtime:ready': () => this.connected(),
@@ -148,7 +150,7 @@ export class ChatEvents implements AccountPart {
     return () => {
       unsubscribe();
       stopJoining();
-      clearInterval(this.readingAgain);
+      clearInterval(this.tryingAgain);
       notifier.clear();
       for (const conversation of conversations.values()) conversation.history.connectionLost();
     };
@@ -158,15 +160,10 @@ export class ChatEvents implements AccountPart {
   private connected(): void {
     const { list, conversations } = this.services;
     this.joinListedChats();
-    clearInterval(this.readingAgain);
+    clearInterval(this.tryingAgain);
     // A hidden window would not try again before the next event.
-    const readingAgain = setInterval(() => void list.refresh(), READ_AGAIN_MS);
-    this.readingAgain = readingAgain;
-    void list.noteMissedEvents().then(() => {
-      clearInterval(readingAgain);
-      return this.announceMissed();
-    });
-    void list.refresh();
+    this.tryingAgain = setInterval(() => void this.catchUp(), TRY_AGAIN_MS);
+    void this.catchUp();
     for (const conversation of conversations.values()) {
       if (!conversation.isShown) continue;
       list.noteChange(conversation.chatId);
@@ -176,30 +173,42 @@ export class ChatEvents implements AccountPart {
     }
   }
 
+  private async catchUp(): Promise<void> {
+    const { list } = this.services;
+    const isRead = list.noteMissedEvents();
+    void list.refresh();
+    await isRead;
+    await this.announcing.join();
+    if (!this.missed) clearInterval(this.tryingAgain);
+  }
+
   /** The newest message of the first chats that have more unread ones than when the connection was lost. */
   private async announceMissed(): Promise<void> {
     const { realtime, list, notifier, protectedChats, isVisible } = this.services;
-    const before = this.chatsBefore;
+    const { missed } = this;
     // If the connection is lost again, the next one announces all of it.
-    if (!before || !realtime.connected) return;
-    this.chatsBefore = null;
+    if (!missed || !realtime.connected) return;
+    this.missed = null;
     const { chats, chatCryptoModes } = list.state.getState();
-    let announced = 0;
+    let isCutOff = false;
     for (const { id } of chats.filter((chat) => !isChatMuted(chat))) {
-      if (announced === MOST_MISSED) break;
-      const { unreadCount = 0, lastMessageAt } = before.get(id) ?? {};
+      if (missed.announced === MOST_MISSED) return;
+      const { unreadCount = 0, lastMessageAt } = missed.before.get(id) ?? {};
       // Others take a while to be read, and the user may read this one meanwhile.
       const isNew = () => (list.find(id)?.unreadCount ?? 0) > unreadCount && !isVisible(id);
       if (chatCryptoModes[id] === 'legacy_plain' || !isNew()) continue;
-      const newest = await protectedChats.latestMessage(id).catch(() => null);
+      const newest = await protectedChats.latestMessage(id).catch((error) => {
+        isCutOff ||= isCryptoNetworkError(error);
+        return null;
+      });
       // A missed call counts as unread, too.
       if (!newest?.sequence || newest.createdAt <= (lastMessageAt ?? '') || !isNew()) continue;
       if (!this.seenProtected.add(`${id}:${newest.sequence}`)) continue;
       notifier.protectedEvent({ chatId: id, sequence: newest.sequence });
-      announced += 1;
+      missed.announced += 1;
     }
-    // The connection was lost again, and with it perhaps some of the messages.
-    if (this.chatsBefore) this.chatsBefore = before;
+    // The connection was lost again, or is still bad, and with it perhaps some of the messages.
+    if (this.missed || isCutOff) this.missed = missed;
   }
 
   /** A protected chat ignores events that are not encrypted. */
@@ -313,7 +322,9 @@ export class ChatEvents implements AccountPart {
     const preview = callHistoryLabel(call, userId);
     if (endedAt) conversations.peek(chatId)?.history.receiveCall(callMessage(call));
     if (!this.seenCalls.add(id)) return;
-    if (!list.noteLatest(chatId, { preview, at: startedAt, isUnread })) void list.refresh();
+    const isListed = list.noteLatest(chatId, { preview, at: startedAt, isUnread });
+    // Its caller may have written meanwhile: only the service knows how much is unread.
+    if (!isListed || isUnread) void list.refresh();
     list.noteCall(chatId, { lastMessagePreview: preview, lastMessageAt: startedAt });
     if (isUnread) notifier.missedCall(call, list.find(chatId)?.title);
   }
