@@ -68,11 +68,15 @@ export class Attachments {
     this.link.coordination.uploads.stopUnattended();
     const { messageId = crypto.randomUUID() } = details;
     const message = { ...details, chatId, messageId, textSource, items, isUnnamed: !details.messageId };
-    return this.inOneTab(chatId, () =>
-      this.run(message, (signal) =>
-        this.sendInTurn(takenBack ? AbortSignal.any([signal, takenBack]) : signal, message),
-      ),
-    );
+    const send = async (cancelled: AbortSignal) => {
+      const signal = takenBack ? AbortSignal.any([cancelled, takenBack]) : cancelled;
+      try {
+        return await this.sendInTurn(signal, message);
+      } catch (error) {
+        throw signal.aborted ? new UserError(interruptedText) : error;
+      }
+    };
+    return this.inOneTab(chatId, () => this.run(message, send));
   }
 
   /** Continues the chat's interrupted upload; returns its message's id. */
@@ -183,7 +187,7 @@ export class Attachments {
     const earlier = await this.pendingUpload(chatId);
     const isSame = message.isUnnamed || earlier?.messageId === messageId;
     if (!isSame && (await this.log.delivery.storedMessage(chatId, messageId))) return messageId;
-    if (signal.aborted) throw new Error(interruptedText);
+    signal.throwIfAborted();
     // Otherwise it would find what is stored here next, or that would go up again.
     const cancellation = this.cancellationOf(message) ?? (earlier && this.cancellationOf(earlier));
     if (cancellation) {
@@ -235,7 +239,7 @@ export class Attachments {
     const work = this.encrypt(message).then(async (upload) => {
       // Known by now as a rule: then the message ends its caption's draft also after a restart.
       upload.draftVersion = await Promise.race([message.draftVersion, undefined]);
-      if (signal.aborted) throw new Error(interruptedText);
+      signal.throwIfAborted();
       const { pending } = await this.link.store.attachment_upload_set({ pending: upload });
       return { upload, pending };
     });
@@ -299,11 +303,11 @@ export class Attachments {
     const { chatId, clientEventId } = upload;
     await this.log.rosters.assertContactSend(chatId);
     for (const { envelope, ciphertext } of upload.objects) {
-      if (signal.aborted) throw new Error(interruptedText);
+      signal.throwIfAborted();
       await this.uploadObject(signal, envelope, ciphertext, clientEventId);
     }
     const draftVersion = (await preparing) ?? upload.draftVersion ?? (await this.draftWithCaption(upload));
-    if (signal.aborted) throw new Error(interruptedText);
+    signal.throwIfAborted();
     const messageData = upload.messageData as MessageData | undefined;
     await this.log.sending.send(chatId, upload.textSource, { ...upload, messageData, draftVersion });
   }
@@ -358,8 +362,8 @@ export class Attachments {
       signal,
       isUpload: true,
     } as const;
-    const response = await fetch(this.link.baseUrl + path, init).catch((error) => {
-      throw signal.aborted ? error : cryptoNetworkError();
+    const response = await fetch(this.link.baseUrl + path, init).catch(() => {
+      throw cryptoNetworkError();
     });
     await this.link.readResponse(response, 'PUT', path);
   }

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { userErrorMessage } from '../../renderer/core/user-error-message';
 import { waitForCryptoQuiet } from '../../renderer/e2ee/crypto-activity';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import { ChatWindow, playPage } from './chat-window';
@@ -128,33 +129,34 @@ test('files are forgotten before the service hears that they are taken back, unl
   expect(await boris.device.read(id)).toEqual(['уже там']);
 });
 
+const FILE = [/\/attachments\/[^/]+$/, /^before PUT /] as const;
+const MESSAGE = [/\/events$/, /^before POST .*\/events$/] as const;
+
 test.each([
-  ['a file', /\/attachments\/[^/]+$/, /^before PUT /, 'alone', ['голос']],
-  ['its message', /\/events$/, /^before POST .*\/events$/, 'alone', ['голос']],
-  ['a file', /\/attachments\/[^/]+$/, /^before PUT /, 'with all others', []],
-])(
-  'interrupted by the loss of %s, files are taken back ahead of those that wait behind them (%#)',
-  async (_, lost, moment, extent, arrived) => {
-    const { device } = anna;
-    const id = await world.createGroup([device, boris.device]);
-    await boris.device.read(id);
-    const send = (text: string, messageId: string) =>
-      device.transport.sendAttachments(id, text, [fileOf(text)], { messageId });
-    const first = crypto.randomUUID();
-    const reconnect = breakOff(device, lost);
-    await expect(send('фото', first)).rejects.toThrow();
-    reconnect();
-    const { reached, goOn } = stopAt(device, moment);
-    const second = send('голос', crypto.randomUUID()).catch(() => {});
-    await reached;
-    const cancelling = device.open(CryptoTransport).cancelPending(id, extent === 'alone' ? first : undefined);
-    await new Promise((resolve) => setTimeout(resolve, 300));
-    goOn();
-    expect(await cancelling).toBe('cancelled');
-    await second;
-    expect(await boris.device.read(id)).toEqual(arrived);
-  },
-);
+  ['on their way up', 'alone', FILE],
+  ['with their message', 'alone', MESSAGE],
+  ['on their way up', 'with those that wait behind them', FILE],
+])('files that were interrupted %s are taken back %s', async (_, extent, [lost, moment]) => {
+  const { device } = anna;
+  const id = await world.createGroup([device, boris.device]);
+  await boris.device.read(id);
+  const send = (text: string, messageId: string) =>
+    device.transport.sendAttachments(id, text, [fileOf(text)], { messageId });
+  const first = crypto.randomUUID();
+  const reconnect = breakOff(device, lost);
+  await expect(send('фото', first)).rejects.toThrow();
+  reconnect();
+  const { reached, goOn } = stopAt(device, moment);
+  const second = send('голос', crypto.randomUUID()).then(() => 'отправлено', userErrorMessage);
+  await reached;
+  const isAlone = extent === 'alone';
+  const cancelling = device.open(CryptoTransport).cancelPending(id, isAlone ? first : undefined);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  goOn();
+  expect(await cancelling).toBe('cancelled');
+  expect(await second).toMatch(isAlone ? 'отправлено' : 'Отправка прервана.');
+  expect(await boris.device.read(id)).toEqual(isAlone ? ['голос'] : []);
+});
 
 test('files that are sent again while the service still hears of their cancellation go out', async () => {
   const { device } = anna;
