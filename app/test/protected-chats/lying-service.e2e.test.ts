@@ -1,6 +1,6 @@
 import type { Chat } from '@nadri/api-client';
 import { invokeCore } from '@nadri/e2ee-crypto/node';
-import { groupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
+import { groupAccessWaiting, groupChangeRefused } from '@nadri/shared/e2ee/enrollment-error';
 import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ChatCryptoState, ChatRoster } from '../../renderer/e2ee/chat-records';
@@ -88,6 +88,26 @@ test.each<[string, (last: Response) => Response]>([
   isStubborn = false;
   await emil.transport.send(groupId, 'снова правда');
   expect(await clara.read(groupId)).toContain('снова правда');
+});
+
+test('a device does not change its keys again and again for a service that never names the new ones', async () => {
+  const groupId = await world.createGroup([anna, boris]);
+  const { falsify } = anna;
+  anna.falsify = (path, answer) =>
+    path === `/crypto/chats/${groupId}/state`
+      ? { ...(answer as ChatCryptoState), credentialBindings: {} }
+      : answer;
+  let changes = 0;
+  anna.watch = (step) => {
+    if (step === 'core.prepare_commit') changes++;
+    return 'go on';
+  };
+  await expect(anna.transport.send(groupId, 'привет')).rejects.toThrow(groupAccessWaiting);
+  expect(changes).toBe(0);
+  anna.watch = () => 'go on';
+  anna.falsify = falsify;
+  await anna.transport.send(groupId, 'привет');
+  expect(await boris.read(groupId)).toEqual(['привет']);
 });
 
 test("a service that gives its own keys for a member's device is not let into the chat", async () => {

@@ -300,7 +300,10 @@ export class Membership {
   /** Whether the group still knows this device by an earlier key, because the account was out of the chat when it changed. */
   private async hasOldCredential(chatId: string, { id, publicKey }: DeviceIdentity): Promise<boolean> {
     const state = await this.groups.groupState(chatId);
-    return memberDevices(state).has(id) && state?.credentialBindings[id] !== publicKey;
+    if (!memberDevices(state).has(id) || state?.credentialBindings[id] === publicKey) return false;
+    // A service that never names the new key would have the device change it for ever.
+    const members = await this.groups.committedMembers(chatId);
+    return members.some((member) => member.deviceId === id && member.publicKey !== publicKey);
   }
 
   /** Lets devices back in that have lost their place in the group, unless it is known that none waits. */
