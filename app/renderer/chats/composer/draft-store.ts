@@ -340,11 +340,16 @@ export abstract class DraftStore {
   // Start and end
 
   /**
-   * Writes unsaved drafts, and reads those of the given chats. After missed events also all others, until that has worked:
-   * Enter would send what another device has corrected.
+   * Stores and writes unsaved drafts, and reads those of the given chats. After missed events also all others, until that
+   * has worked: Enter would send what another device has corrected.
    */
   async reconnect(shownChatIds: readonly string[], hasMissedEvents: boolean): Promise<void> {
     await this.ready();
+    // There may be room on the disk again.
+    for (const chatId of [...this.entries.keys()].filter((id) => !this.isDurable(id))) {
+      await this.persist(chatId);
+      this.listener.changed(chatId);
+    }
     if (hasMissedEvents) this.refused.clear();
     const waiting = [...this.entries].filter(
       ([chatId, entry]) => entry.dirty && !entry.conflict && !this.refused.has(chatId),

@@ -369,6 +369,24 @@ test('a device that can not store says so and still sends', async () => {
   expect(service.messages).toMatchObject([{ text: 'важное' }]);
 });
 
+both('%s: what did not fit on the disk is there as soon as there is room', async (_, chat) => {
+  const phone = await open();
+  service.isReachable = false;
+  const { disk } = phone;
+  const { setItem } = disk;
+  disk.setItem = disk.store.before = () => {
+    throw new Error('ENOSPC: no space left on device, write');
+  };
+  phone.write(chat, 'важное');
+  await pause();
+  expect(phone.composer(chat).state.getState().draftDurable).toBe(false);
+  disk.store.before = () => {};
+  disk.setItem = setItem;
+  await pause(30_000);
+  expect(phone.composer(chat).state.getState().draftDurable).toBe(true);
+  expect((await open({ disk: phone.kill() })).text(chat)).toBe('важное');
+});
+
 test('a protected draft that neither the device nor the service could take is not called saved', async () => {
   const disk = new PlayedDisk();
   disk.store.before = (operation) => {
