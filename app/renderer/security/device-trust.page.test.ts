@@ -359,6 +359,20 @@ it('a reset that was confirmed too late asks for the password again', async () =
   expect(state()).toMatchObject({ accountResetOpen: true, resetChallengeReady: false, needsTrust: true });
 });
 
+it('a reset that goes on by itself is not said to have failed', async () => {
+  await startOutside();
+  trust.askToReset(true);
+  const lost = Object.assign(new Error(), { name: CRYPTO_NETWORK_ERROR });
+  services.transport.completeAccountReset.mockRejectedValue(lost);
+  await trust.completeAccountReset();
+  expect(state().actionError).toMatch(/^Не удалось/);
+  services.store.account_reset_status.mockResolvedValue({ pending: { body: {} } });
+  services.transport.initialize.mockRejectedValue(lost);
+  await trust.completeAccountReset();
+  await nextPass();
+  expect(state()).toMatchObject({ accountResetOpen: true, actionError: expect.stringContaining('сами') });
+});
+
 it('the recovery set can be confirmed while the backup fails, and does not come back', async () => {
   services.transport.initialize.mockResolvedValueOnce({ created: true, code: 'NADRI1-…' });
   services.transport.flush.mockRejectedValue(new Error('offline'));

@@ -31,6 +31,8 @@ const NOTIFICATION = {
 } as const;
 
 const ACTION_FAILED = 'Не удалось завершить действие. Проверьте подключение и повторите.';
+const RESET_GOES_ON =
+  'Связь прервалась. Новые ключи подключатся сами, как только она появится: отменить это уже нельзя.';
 const RESET_DISABLED =
   'Вход с новыми ключами пока не включён. Используйте сохранённый код или доверенное приложение.';
 
@@ -213,7 +215,8 @@ export class DeviceTrust implements AccountPart {
         this.change({ accountResetAvailable: false, actionError: RESET_DISABLED });
       } else {
         const resetProofExpired = text.includes('ACCOUNT_PROOF_EXPIRED') || text.includes('ROSTER_CHANGED');
-        this.change({ resetProofExpired, actionError: ACTION_FAILED });
+        const actionError = text === RESET_GOES_ON ? text : ACTION_FAILED;
+        this.change({ resetProofExpired, actionError });
       }
     }
     if (run.isOver) return;
@@ -353,8 +356,15 @@ export class DeviceTrust implements AccountPart {
 
   completeAccountReset(): Promise<void> {
     return this.act(async (succeed) => {
-      if (await this.isAdmittedSince(succeed)) return;
-      await this.actionTransport.completeAccountReset();
+      try {
+        if (await this.isAdmittedSince(succeed)) return;
+        await this.actionTransport.completeAccountReset();
+      } catch (error) {
+        if (!isCryptoNetworkError(error)) throw error;
+        const { pending } = await this.services.store.account_reset_status();
+        // Like a restore: it is signed, and the passes send it until the service has it.
+        throw pending?.body ? new Error(RESET_GOES_ON) : error;
+      }
       this.connect(succeed, RESET_DONE);
     });
   }
