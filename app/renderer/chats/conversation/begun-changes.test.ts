@@ -6,7 +6,7 @@ import { AccountConversation } from './account-conversation';
 import { BegunChanges } from './begun-changes';
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
   for (const name of ['warn', 'error'] as const) vi.spyOn(console, name).mockImplementation(() => {});
 });
 afterEach(() => {
@@ -32,7 +32,11 @@ async function play() {
       userId,
       runtime: disk.store,
       locks,
-      realtime: { on: (_: string, listener: () => void) => (connect = listener), off: () => {} } as never,
+      realtime: {
+        on: (_: string, listener: () => void) => (connect = listener),
+        off: () => {},
+        connected: true,
+      } as never,
       protectedChats: { unsentMessages: async () => [...held] },
       goOn: (change, done) => conversation.goOn(change, done),
     });
@@ -131,7 +135,8 @@ test('a message that cannot be deleted keeps no other waiting, and is given up a
   await vi.waitFor(() => expect(second.error()?.title).toBe('Не удалось удалить сообщение'));
   second.conversation.clearActionError();
   await aMoment();
-  second.connect();
+  // Its connection may hold for days.
+  vi.advanceTimersByTime(60_000);
   await vi.waitFor(() => expect(deleted()).toEqual(['m1', 'm2', 'm3', 'm1']));
   await aMoment();
   expect([second.error(), isForgotten()]).toEqual([null, false]);

@@ -6,6 +6,8 @@ import { SingleRuns } from '../../core/single-run';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { PageRecords, type PageRecordsServices } from '../page-records';
 
+const TRY_AGAIN_MS = 60_000;
+
 /** A message that is to be deleted or forwarded. */
 export interface ChosenMessage {
   readonly id: string;
@@ -37,7 +39,7 @@ export interface BegunChange {
 export type Done = (...messageIds: string[]) => void;
 
 interface BegunChangesServices extends PageRecordsServices {
-  readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
+  readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'connected'>;
   readonly protectedChats: Pick<ProtectedChats, 'unsentMessages'>;
   /** Never fails. What isn't done afterwards is tried again. */
   goOn(change: BegunChange, done: Done): Promise<void>;
@@ -49,7 +51,7 @@ interface BegunChangesServices extends PageRecordsServices {
  */
 export class BegunChanges implements AccountPart {
   private readonly stored: PageRecords<BegunChange>;
-  /** Of pages that have ended, by id. Each new connection goes on with them. */
+  /** Of pages that have ended, by id. */
   private readonly left = new Map<string, BegunChange>();
   private readonly tries = new SingleRuns();
 
@@ -58,6 +60,7 @@ export class BegunChanges implements AccountPart {
   }
 
   start(): () => void {
+    const { realtime } = this.services;
     const end = this.stored.hold();
     // At once: whoever then takes a copy back must not find it sent anew.
     const first = this.takeOver();
@@ -66,16 +69,21 @@ export class BegunChanges implements AccountPart {
       await this.takeOver();
       for (const id of this.left.keys()) void this.tries.of(id, () => this.goOn(id)).run();
     };
-    const unsubscribe = subscribeRealtime(this.services.realtime, { 'realtime:ready': () => void goOn() });
+    const unsubscribe = subscribeRealtime(realtime, { 'realtime:ready': () => void goOn() });
+    // A connection may hold for days, and another tab end meanwhile.
+    const timer = setInterval(() => {
+      if (realtime.connected) void goOn();
+    }, TRY_AGAIN_MS);
     return () => {
       unsubscribe();
+      clearInterval(timer);
       end();
     };
   }
 
   private async takeOver(): Promise<void> {
     const taken = (change: BegunChange) => void this.left.set(change.id, change);
-    // The next connection tries again.
+    // The next try takes them over.
     await this.stored.takeOver(taken, (change) => this.withoutHeld(change)).catch(() => {});
   }
 
@@ -110,7 +118,7 @@ export class BegunChanges implements AccountPart {
 
   private async goOn(id: string): Promise<void> {
     const change = this.left.get(id);
-    // The try for an earlier connection was enough.
+    // An earlier try was enough.
     if (!change) return;
     const done = this.keep(change);
     await this.services.goOn(change, done);
