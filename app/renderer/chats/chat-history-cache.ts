@@ -5,7 +5,8 @@ export const chatHistoryCacheLimits = {
 } as const;
 
 export interface CachedConversation {
-  readonly isShown: boolean;
+  /** Somebody looks at it, or will read there what has failed. */
+  readonly isInUse: boolean;
   /** Keeps the newest messages only. */
   trim(count: number): void;
 }
@@ -15,10 +16,7 @@ interface Entry<Item> {
   usedAt: number;
 }
 
-/**
- * Decides how long conversations that nobody looks at keep their messages. One that is shown stays whole for as long as
- * it is shown.
- */
+/** Decides how long conversations keep their messages. One that is in use stays whole. */
 export class ChatHistoryCache<Item extends CachedConversation> {
   /** The last used at the end. */
   private readonly entries = new Map<string, Entry<Item>>();
@@ -35,7 +33,7 @@ export class ChatHistoryCache<Item extends CachedConversation> {
 
   get(chatId: string): Item {
     const known = this.entries.get(chatId);
-    const isOver = known && !known.item.isShown && this.now() - known.usedAt >= chatHistoryCacheLimits.ttlMs;
+    const isOver = known && !known.item.isInUse && this.now() - known.usedAt >= chatHistoryCacheLimits.ttlMs;
     const item = known && !isOver ? known.item : this.create(chatId);
     this.entries.delete(chatId);
     this.entries.set(chatId, { item, usedAt: this.now() });
@@ -56,8 +54,8 @@ export class ChatHistoryCache<Item extends CachedConversation> {
     const { maxChats, maxMessagesPerChat, ttlMs } = chatHistoryCacheLimits;
     const latest = [...this.entries.keys()].at(-1);
     for (const [chatId, entry] of this.entries) {
-      if (entry.item.isShown) entry.usedAt = this.now();
-      if (entry.item.isShown || chatId === latest) continue;
+      if (entry.item.isInUse) entry.usedAt = this.now();
+      if (entry.item.isInUse || chatId === latest) continue;
       if (this.entries.size > maxChats || this.now() - entry.usedAt >= ttlMs) this.entries.delete(chatId);
       else entry.item.trim(maxMessagesPerChat);
     }

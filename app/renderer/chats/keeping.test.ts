@@ -2,9 +2,11 @@ import { ApiError } from '@nadri/api-client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { finishBeforeClosing } from '../core/closing';
 import { ChatHistoryCache, chatHistoryCacheLimits } from './chat-history-cache';
+import { AccountConversation } from './conversation/account-conversation';
 import { IdleRefresh } from './idle-refresh';
 import { LatestValueQueue } from './latest-value-queue';
 import { ReadReceipts } from './read-receipts';
+import { PlayedService } from './testing/played-chats';
 
 test('of several receipts only the newest goes out, and none is left behind by a failure', async () => {
   const queue = new LatestValueQueue<string>();
@@ -76,14 +78,14 @@ test('what was read without a connection is reported once there is one, also aft
   ]);
 });
 
-test('a conversation is kept while it is shown, and otherwise while it is among the last used', () => {
+test('a conversation is kept while it is in use, and otherwise while it is among the last used', () => {
   let now = 0;
   const cache = new ChatHistoryCache(
-    (id) => ({ id, isShown: false as boolean, trim: vi.fn() }),
+    (id) => ({ id, isInUse: false as boolean, trim: vi.fn() }),
     () => now,
   );
   const shown = cache.get('shown');
-  shown.isShown = true;
+  shown.isInUse = true;
   const first = cache.get('0');
   for (let count = 1; count <= chatHistoryCacheLimits.maxChats; count++) cache.get(String(count));
   expect(cache.peek('0')).toBeUndefined();
@@ -93,6 +95,25 @@ test('a conversation is kept while it is shown, and otherwise while it is among 
   expect(cache.values().map(({ id }) => id)).toEqual(['shown', '0']);
   expect(cache.get('shown')).toBe(shown);
   expect(shown.trim).not.toHaveBeenCalled();
+});
+
+test('what has failed in a chat is told there hours later', () => {
+  let now = 0;
+  const { services } = new PlayedService();
+  const cache = new ChatHistoryCache(
+    (id) => new AccountConversation(id, services),
+    () => now,
+  );
+  const failed = cache.get('jury');
+  failed.showActionError('Не удалось удалить сообщение');
+  cache.get('show');
+  now += 3 * chatHistoryCacheLimits.ttlMs;
+  cache.tidy();
+  expect(cache.get('jury')).toBe(failed);
+  const close = failed.show();
+  expect(failed.state.getState().actionError).not.toBeNull();
+  close();
+  expect(failed.isInUse).toBe(false);
 });
 
 function playSignals() {

@@ -82,6 +82,11 @@ export abstract class ShownConversation {
     return this.views > 0;
   }
 
+  /** An error that has come since it was closed hasn't been read yet. */
+  get isInUse(): boolean {
+    return this.isShown || this.state.getState().actionError !== null;
+  }
+
   /** The history of a plain chat; null in a protected one. */
   get plain(): PlainHistory | null {
     return this.history instanceof PlainHistory ? this.history : null;
