@@ -247,7 +247,7 @@ export class SessionController {
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
     const account = this.authorize(accessToken);
-    // The page was closed during the sign-out, and the service heard nothing of it.
+    // Nobody should be signed in here, which the service hasn't heard of.
     if (offline?.isLeaving()) {
       await account.authApi.logoutSession();
       if (isCurrent()) this.leave();
@@ -451,8 +451,9 @@ export class SessionController {
       if (!isCurrent()) return;
       const request = this.endSession(account, allSessions).catch(() => {});
       this.discard(null);
-      // Closing its services first would take the request back.
+      // Its services are closed last, or the request would be taken back.
       this.set({ account: null });
+      clearAttachmentRegistry();
       await request;
       account?.close();
     };
