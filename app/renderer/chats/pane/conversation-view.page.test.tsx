@@ -1,4 +1,4 @@
-import type { ChatParticipant, User } from '@nadri/api-client';
+import type { Chat, ChatParticipant, User } from '@nadri/api-client';
 import { MEETINGS_WEB_ORIGIN } from '@nadri/shared/configuration';
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -33,17 +33,17 @@ interface Surroundings {
   jobs?: Partial<AttachmentUploadJob>[];
   /** Makes it a group. */
   participants?: Partial<ChatParticipant>[];
-  /** As the list of chats has it. */
-  lastMessageAt?: string | null;
+  /** As the list of chats has them. */
+  listed?: Pick<Chat, 'lastMessageAt' | 'lastMessagePreview'>;
   getPublicProfile?: (id: string) => Promise<object>;
   page?: Partial<PageActions>;
 }
 
 function open(state: Partial<ConversationState>, surroundings: Surroundings = {}) {
   const { isSearchOpen = false, jobs = [], participants, getPublicProfile, page = {} } = surroundings;
-  const { lastMessageAt = null } = surroundings;
+  const { listed = { lastMessageAt: null } } = surroundings;
   const conversation = fakeConversation(state);
-  const chat = aChat({ id: 'chat', lastMessageAt, ...(!participants && { directUserId: 'boris' }) });
+  const chat = aChat({ id: 'chat', ...listed, ...(!participants && { directUserId: 'boris' }) });
   const list = fakeChatList({ chats: [chat, aChat({ id: 'other' })] });
   const chats = { list, conversation: () => conversation } as unknown as Chats;
   const searchMessages = vi.fn(async () => ({ results: [], hasMore: false }));
@@ -102,10 +102,11 @@ test('a chat that waits for the keys of others waits calmly', () => {
 });
 
 test.each([
-  ['who joins a group late', '2026-05-01T10:00:00Z', /^Написанное здесь раньше вам не видно/],
-  ['who founds one', null, /^Сообщений пока нет/],
-])('%s reads why a protected group shows no messages', (_, lastMessageAt, text) => {
-  open({ cryptoMode: 'e2ee_required' }, { participants: [], lastMessageAt });
+  ['who joins a group late', '2026-05-01T10:00:00Z', null, /^Написанное здесь раньше вам не видно/],
+  ['who founds one', null, null, /^Сообщений пока нет/],
+  ['who was only called', '2026-05-01T10:00:00Z', 'Пропущенный аудиозвонок', /^Сообщений пока нет/],
+])('%s reads why a protected chat shows no messages', (_, lastMessageAt, lastMessagePreview, text) => {
+  open({ cryptoMode: 'e2ee_required' }, { participants: [], listed: { lastMessageAt, lastMessagePreview } });
   expect(screen.getByText(text)).toBeDefined();
 });
 

@@ -313,10 +313,11 @@ function MessageArea({ conversation }: { conversation: Conversation }) {
   const isLocked = useStore(state, ({ localHistoryState }) => localHistoryState === 'locked');
   const isProtected = useStore(state, ({ cryptoMode }) => cryptoMode === 'e2ee_required');
   // Written before the user came: others see it, and wonder why they are asked for it.
-  const hasEarlier = useStore(
-    useChats().list.state,
-    ({ chats }) => isProtected && !!chats.find(({ id }) => id === conversation.chatId)?.lastMessageAt,
-  );
+  const hasEarlier = useStore(useChats().list.state, ({ chats }) => {
+    const chat = chats.find(({ id }) => id === conversation.chatId);
+    // The list knows of a call before it is among the messages.
+    return isProtected && !!chat?.lastMessageAt && !chat.lastMessagePreview;
+  });
 
   // Nothing has failed, and the composer says what the chat is waiting for.
   const isWaiting = isEnrolling && (error === PREPARING_TEXT || isKeyWaitingText(error));
