@@ -255,7 +255,7 @@ test('a draft that is encrypted again for other keys is no change by another dev
   expect([service.draft(SAFE).value, phone.text(SAFE)]).toEqual([null, '']);
 });
 
-both('%s: of two devices that write at once the user decides', async (_, chat) => {
+both('%s: of two devices that write at once the user decides, also after a restart', async (_, chat) => {
   const [phone, laptop] = [await open(), await open()];
   for (const window of [phone, laptop]) window.composer(chat).show();
   await pause();
@@ -266,9 +266,12 @@ both('%s: of two devices that write at once the user decides', async (_, chat) =
   const kept = other!.text(chat);
   await other!.composer(chat).submit();
   expect(other!.composer(chat).state.getState().sendFailure).toContain('другом клиенте');
-  other!.composer(chat).resolveDraftConflict(true);
+  const again = await open({ disk: other!.kill() });
   await pause();
-  expect(other!.text(chat)).toBe(kept);
+  expect(again.text(chat)).toBe(kept);
+  again.composer(chat).resolveDraftConflict(true);
+  await pause();
+  expect(again.text(chat)).toBe(kept);
   expect(service.draft(chat).value?.text).toBe(kept);
 });
 
