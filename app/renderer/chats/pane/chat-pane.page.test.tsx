@@ -99,7 +99,7 @@ test('files are dropped on a direct chat only while the two may write to each ot
   const list = openGroup(async () => groupWith('member'), relationships);
   act(() => list.setState({ chats: [aChat({ id: 'group', title: 'Борис', directUserId: 'boris' })] }));
   const isTaken = () => {
-    const dataTransfer = { types: ['Files'], files: [new File(['a'], 'a.txt')] };
+    const dataTransfer = { types: ['Files'], files: [new File(['a'], 'a.txt')], items: [] };
     return !fireEvent.drop(screen.getByRole('heading', { name: 'Борис' }), { dataTransfer });
   };
   expect(isTaken()).toBe(true);
