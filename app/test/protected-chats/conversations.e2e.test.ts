@@ -146,7 +146,7 @@ test('a plain group works the same way', async () => {
   await expect.poll(() => anna.texts(chatId)).toEqual(['всем привет', 'привет']);
 });
 
-test('what is unsent stays while the list lacks its chat, and goes once the removal is announced', async () => {
+test('what is unsent stays while the list lacks its chat, and is a draft for its return once it was taken away', async () => {
   const request = { title: 'Поход', participantIds: [anna.device.userId] };
   const { chatId } = (await boris.device.client.post('/chats/group', request)).body as { chatId: string };
   await expect.poll(() => anna.chats.list.find(chatId)).toBeDefined();
@@ -174,6 +174,12 @@ test('what is unsent stays while the list lacks its chat, and goes once the remo
   await boris.device.client.delete(`/chats/${chatId}/participants/${anna.device.userId}`);
   await expect.poll(unsent).toEqual([]);
   expect(anna.cancelledUploads).toEqual([chatId]);
+  await boris.device.client.post(`/chats/${chatId}/participants`, {
+    participantUserId: anna.device.userId,
+  });
+  await expect.poll(() => anna.chats.list.find(chatId)).toBeDefined();
+  const composer = anna.chats.composer({ chatId });
+  await expect.poll(() => composer.state.getState().text).toBe('встречаемся в шесть');
 });
 
 test('a chat is read at once although its upkeep waits for something', async () => {
