@@ -40,7 +40,7 @@ export class AttachmentFiles implements AttachmentService {
 
   async saveDownload({ name, file }: PageDownload): Promise<void> {
     try {
-      await this.saveWith(name, async (path) => saveFile(path, createReadStream(await file)));
+      await this.saveWith(name, async (path) => saveFile(path, contentOf(await file)));
     } catch (error) {
       // A quit closes the dialog.
       if (this.context.quitReason()) return;
@@ -90,6 +90,11 @@ export class AttachmentFiles implements AttachmentService {
     await write(filePath);
     return { saved: true, filePath };
   }
+}
+
+/** Opened only when it is read: saving may fail before that. */
+async function* contentOf(path: string): AsyncIterable<Uint8Array> {
+  yield* createReadStream(path);
 }
 
 /** Not by `fetch`, which gives up after five minutes even while the part is on its way over a slow line. */

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   mkdirSync,
@@ -184,6 +185,15 @@ it('a download of the page is saved where the user chooses, and they hear of one
   await files.saveDownload({ name: 'meeting.mp4', file: Promise.reject(new Error('cut off')) });
   expect(platform.boxes).toEqual(['Файл не сохранён']);
   expect(readFileSync(path, 'utf8')).toBe('a recording');
+
+  platform.dialogs.save = (async () => join(folder, 'unplugged', 'meeting.mp4')) as never;
+  platform.boxAnswers.push({ button: 0, checkboxChecked: false });
+  await files.saveDownload({ name: 'meeting.mp4', file: Promise.resolve(downloaded) });
+  expect(platform.boxes).toHaveLength(2);
+  // An open file would keep its room on the disk after its deletion.
+  expect(execFileSync('ls', ['-l', `/proc/${process.pid}/fd`], { encoding: 'utf8' })).not.toContain(
+    downloaded,
+  );
 });
 
 it.each([
