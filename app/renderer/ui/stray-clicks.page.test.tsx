@@ -63,6 +63,21 @@ it('leaves the focus where the first click of a double click has put it', () => 
   expect([press('Написать', 1), press('Чат', 2), press('Чат', 1)]).toEqual([true, false, true]);
 });
 
+it('lets the click through with which a menu opens while its button is still held down', () => {
+  listenDuringTest(refuseStrayClicks);
+  const onClick = vi.fn();
+  const button = (isOpen: boolean) => (
+    <button type="button" aria-expanded={isOpen} onClick={onClick}>
+      Меню
+    </button>
+  );
+  const { rerender } = render(button(false));
+  fireEvent.pointerDown(screen.getByText('Меню'), { pointerType: 'mouse' });
+  rerender(button(true));
+  fireEvent.click(screen.getByText('Меню'), { detail: 1 });
+  expect(onClick).toHaveBeenCalledOnce();
+});
+
 it('keeps every click on what stays under the pointer, unless it does something else now', () => {
   listenDuringTest(refuseStrayClicks);
   const onMute = vi.fn();

@@ -54,7 +54,10 @@ export function refuseStrayClicks(): void {
     const last = presses.at(-1);
     // Keys and screen readers click without a press, and a label passes its click on to its field.
     if (detail === 0 || !(target instanceof Element) || !last?.path.includes(target)) return;
-    const first = presses.at(-Math.max(detail, last.taps)) ?? presses[0]!;
+    const count = Math.max(detail, last.taps);
+    // It may have opened its menu already: some open while their button is still held down.
+    if (count === 1) return;
+    const first = presses.at(-count) ?? presses[0]!;
     if (first.path.includes(target.closest(CONTROL) ?? target) && first.purpose === purposeOf(target)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
