@@ -471,6 +471,10 @@ test('a listener can speak as soon as the media server allows it too', async () 
   around.room.maySpeak = false;
   session.refreshMediaPermissions();
   await vi.advanceTimersByTimeAsync(2_000);
+  // Also when the service is lost meanwhile.
+  session.connectionLost();
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(state().status).toBe('connected');
   expect(around.done()).not.toContain('open microphone');
   around.room.maySpeak = true;
   around.room.around.rightsChanged();

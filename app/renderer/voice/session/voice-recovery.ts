@@ -61,7 +61,10 @@ export class VoiceRecovery {
     signal.throwIfAborted();
     if (!isBack) await this.steps.openRoom(stay, signal);
     signal.throwIfAborted();
-    await this.steps.openMicrophone(stay);
+    // A former listener's is opened when the media server allows it, too.
+    if (!isBack || stay.room?.microphone.isWanted || stay.room?.maySpeak) {
+      await this.steps.openMicrophone(stay);
+    }
     return !signal.aborted;
   }
 }

@@ -36,3 +36,17 @@ it('starts the sound without undoing what the user has muted', async () => {
   expect(element.play).toHaveBeenCalledTimes(2);
   expect(element.muted).toBe(true);
 });
+
+it.each([
+  ['nothing is known', undefined, false],
+  ['only the screen is allowed', { canPublish: true, canPublishSources: [3] }, false],
+  ['the microphone is allowed', { canPublish: true, canPublishSources: [2] }, true],
+  ['everything is allowed', { canPublish: true, canPublishSources: [] }, true],
+])('knows whether the user may speak when %s', (_, permissions, maySpeak) => {
+  const mediaDevices = Object.assign(new EventTarget(), { enumerateDevices: async () => [] });
+  vi.stubGlobal('navigator', { mediaDevices, userAgent: '' });
+  const voiceRoom = new VoiceRoom({ state: () => ({}), record() {} } as unknown as VoiceRoomSurroundings);
+  const { room } = voiceRoom as unknown as { room: Room };
+  Object.assign(room.localParticipant, { permissions });
+  expect(voiceRoom.maySpeak).toBe(maySpeak);
+});

@@ -134,8 +134,10 @@ export class VoiceRoom {
 
   /** The media server learns of a new right by itself, perhaps later than the user. */
   get maySpeak(): boolean {
+    const { canPublish = false, canPublishSources = [] } = this.room.localParticipant.permissions ?? {};
     const microphone = Track.sourceToProto(Track.Source.Microphone);
-    return this.room.localParticipant.permissions?.canPublishSources.includes(microphone) === true;
+    // No list allows all.
+    return canPublish && (canPublishSources.length === 0 || canPublishSources.includes(microphone));
   }
 
   /** Whether it never comes back. */
