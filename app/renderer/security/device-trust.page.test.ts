@@ -232,6 +232,11 @@ it.each([
   await nextPass();
   const over = { connectOpen: false, restoreConfirmOpen: false, accountResetOpen: false };
   expect(state()).toMatchObject({ ...over, recoveryInput: '' });
+  // The user was just about to press a button.
+  await trust.restore();
+  await trust.completeAccountReset();
+  expect(services.transport.restore).not.toHaveBeenCalled();
+  expect(services.transport.completeAccountReset).not.toHaveBeenCalled();
 });
 
 /** Where only another device or a set can bring the history. */
@@ -426,6 +431,7 @@ it('opens the connection by itself only once, and leaves nothing behind when the
   await nextPass();
   expect(state()).toMatchObject({ connectOpen: false, needsTrust: true });
   trust.typeRecovery('NADRI1-…');
+  trust.askToRestore(true);
   let finish = (_: object) => {};
   services.transport.restore.mockReturnValue(
     new Promise((resolve) => {

@@ -326,6 +326,8 @@ export class DeviceTrust implements AccountPart {
 
   restore(): Promise<void> {
     return this.act(async (succeed) => {
+      // A pass may have closed the question while the user pressed the button.
+      if (!this.state.getState().restoreConfirmOpen) return;
       try {
         if (await this.isAdmittedSince(succeed)) return;
         await this.actionTransport.restore(this.state.getState().recoveryInput);
@@ -356,6 +358,7 @@ export class DeviceTrust implements AccountPart {
 
   completeAccountReset(): Promise<void> {
     return this.act(async (succeed) => {
+      if (!this.state.getState().accountResetOpen) return;
       try {
         if (await this.isAdmittedSince(succeed)) return;
         await this.actionTransport.completeAccountReset();

@@ -236,8 +236,8 @@ export class TrustPass {
     const requestId = transfer.pending?.id ?? transfer.restored;
     const needsTrust = !deviceTrusted || !!requestId;
     const before = this.state.getState();
-    // What an action changes at this moment is left to the action; the next pass sees it, too.
-    if (!before.busy) {
+    // An action may be about to let this device in, or fail. The next pass sees which.
+    if (!before.needsTrust || !before.busy) {
       this.change({ deviceTrusted, needsTrust, resetElsewhere });
       // Another tab has brought it in, or what was reported as failed has gone through.
       if (before.needsTrust && !needsTrust) this.connect();

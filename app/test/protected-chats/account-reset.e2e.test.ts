@@ -200,6 +200,7 @@ test('a reset that the service has made up costs nothing that is stored', async 
   await gate.pass();
   expect(gate.state).toMatchObject({ needsTrust: true, resetElsewhere: true, connectOpen: true });
   gate.trust.typeRecovery(code);
+  gate.trust.askToRestore(true);
   await gate.trust.restore();
   await gate.trust.sendRequest();
   await gate.pass();

@@ -75,6 +75,7 @@ test('a recovery set that nobody has saved is shown again on a revoked device, a
   gate = await restart(gate);
   expect(gate.state).toMatchObject({ recoverySet: '', connectOpen: true });
   gate.trust.typeRecovery(recoverySet);
+  gate.trust.askToRestore(true);
   await gate.trust.restore();
   await gate.pass();
   expect(gate.state).toMatchObject(isConnected);
@@ -134,21 +135,25 @@ test('whoever confirms a restore when the history is on its way already revokes 
 test('a new computer that never takes its history does not hold up the next one', async () => {
   const { device: anna } = await begin(world, 'Анна');
   const home = await open(anna);
-  const [early, lost] = [await ask(anna), await ask(anna)];
+  const asked = await ask(anna);
+  const { outgoingCode } = asked.state;
+  // Its user comes back to it later.
+  asked.stop();
+  const lost = await ask(anna);
   await accept(home, lost.state.outgoingCode);
   await lost.pass();
   await home.pass();
   const { transferCode } = home.state;
   expect(transferCode).not.toBe('');
   lost.stop();
-  // It had asked before the lost one.
-  await accept(home, early.state.outgoingCode);
+  await accept(home, outgoingCode);
   await home.pass();
   expect(home.state).toMatchObject({ transferPreparing: true, transferCode: '' });
   // Nobody waits for it any more.
   home.trust.closeTransferCode();
   await home.pass();
   expect(home.state.transferCode).toBe(transferCode);
+  const early = await open(asked.device);
   await receive(home, early);
   expect(early.state).toMatchObject(isConnected);
 });
