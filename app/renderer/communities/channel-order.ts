@@ -60,6 +60,9 @@ export function fullChannelName(community: Structure, channel: CommunityChannel)
   return category ? `${channel.name} · ${category}` : channel.name;
 }
 
+export const withFullNames = (community: Structure): CommunityChannel[] =>
+  community.channels.map((channel) => ({ ...channel, name: fullChannelName(community, channel) }));
+
 const channelsIn = ({ channels }: Pick<Community, 'channels'>, categoryId: string | null) =>
   channels.filter((channel) => channel.categoryId === categoryId).sort(byPosition);
 

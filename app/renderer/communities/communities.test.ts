@@ -457,6 +457,17 @@ it.each<[presses: number, string, () => Promise<boolean>]>([
   expect(told).toEqual(presses === 1 ? ['left'] : [expect.stringContaining('«photos»'), 'left']);
 });
 
+it('says in which of several channels of the same name nobody else can write', async () => {
+  const school = community('club', 'a1', 'a2');
+  const categories = school.channels.map(({ id, position }) => ({ id, name: `Курс ${id}`, position }));
+  const channels = school.channels.map((one) => ({ ...one, name: 'Домашка', categoryId: one.id }));
+  service.stored = [{ ...school, categories, channels } as Community];
+  communities.reload();
+  await settle();
+  admitBeforeLeaving = async (chatId) => chatId !== 'chat-a2';
+  await expect(leave()).rejects.toThrow('«Домашка · Курс a2»');
+});
+
 it('tells of a failure as soon as the user is back in its community, and only then', () => {
   const error = () => state().actionError?.title;
   communities.open('city');

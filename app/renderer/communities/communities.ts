@@ -24,6 +24,7 @@ import {
   type Placement,
   withCategoryMoved,
   withChannelMoved,
+  withFullNames,
 } from './channel-order';
 import { CommunityMutes } from './community-mutes';
 import { HandOver, type HandOverServices } from './hand-over';
@@ -592,7 +593,8 @@ export class Communities implements AccountPart {
   }
 
   async leaveCommunity(communityId: string, tell: Farewell['tell']): Promise<void> {
-    const channels = this.state.getState().records[communityId]?.channels ?? [];
+    const record = this.state.getState().records[communityId];
+    const channels = record ? withFullNames(record) : [];
     const { allSent, admitBeforeLeaving } = this.services;
     this.leavingWarnings.tellOnce(communityId, [
       await sendLastWords(allSent, channels, tell),

@@ -257,6 +257,17 @@ it('waits for the keys of a new owner who has opened the application, as the war
   expect([ownerId, inside.size]).toEqual(['boris', 2]);
 });
 
+it('says which of several channels of the same name is meant', async () => {
+  const [square, diary] = channels;
+  const categories = [{ id: 'home', name: 'Home' }];
+  const read = vi.spyOn(requests, 'getCommunity').mockReturnValue({
+    community: { categories, channels: [square, { ...diary, name: 'square', categoryId: 'home' }] },
+  });
+  onTestFinished(() => read.mockRestore());
+  keys = 0;
+  expect(await press(open())).toContain('«square · Home»');
+});
+
 it('names first the channels that it has tried when there was no time for all', async () => {
   admitBeforeLeaving.mockImplementation(
     () => new Promise((resolve) => setTimeout(() => resolve(false), 18_000)),

@@ -10,6 +10,7 @@ import { readStoredJson } from '../core/stored-json';
 import { within } from '../core/time-limit';
 import { UserError } from '../core/user-error';
 import { pause } from '../e2ee/device-link';
+import { withFullNames } from './channel-order';
 import { type Farewell, sendLastWords, Warnings } from './last-words';
 
 export interface HandOverServices {
@@ -155,7 +156,8 @@ export class HandOver {
       api.getRoles(communityId),
     ]);
     const everyone = roles.find(({ isEveryone }) => isEveryone);
-    if (!everyone?.permissions.includes(VIEW)) return community.channels;
+    const all = withFullNames(community);
+    if (!everyone?.permissions.includes(VIEW)) return all;
     const requests = new LimitedRequests(REQUESTS_AT_ONCE);
     const closedAmong = async <Place extends { id: string }>(
       places: readonly Place[],
@@ -171,9 +173,9 @@ export class HandOver {
     };
     const [categories, channels] = await Promise.all([
       closedAmong(community.categories, (id) => api.getCategoryPermissionOverrides(communityId, id)),
-      closedAmong(community.channels, (id) => api.getChannelPermissionOverrides(communityId, id)),
+      closedAmong(all, (id) => api.getChannelPermissionOverrides(communityId, id)),
     ]);
-    return community.channels.filter(
+    return all.filter(
       (channel) => channels.includes(channel) || categories.some(({ id }) => id === channel.categoryId),
     );
   }
