@@ -44,6 +44,8 @@ export class CryptoCoordination {
   readonly keysToCover = new Map<string, number>();
   /** By account and chat, where this device has asked to be let in again: the `upkeepMark` with which somebody was inside. */
   readonly lostPlaces = new Map<string, string | undefined>();
+  /** On the monotonic clock, by chat and device: until when others wait for a member to bring its new key into the group. */
+  readonly newKeysDue = new Map<string, number>();
   /** On the monotonic clock, by account, chat and the device that asks to be let in again: until when no message tries it. */
   readonly backInTries = new Map<string, number>();
   /** By chat and event: when a member whose welcome is missing was let in. */

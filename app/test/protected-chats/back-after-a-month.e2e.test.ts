@@ -1,6 +1,6 @@
 import { TestClient } from '@nadri/local-service/testing/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { maintain, protect } from './trusted-devices';
+import { maintain, protect, trustOf } from './trusted-devices';
 import { World } from './world';
 
 const DAY = 86_400_000;
@@ -80,3 +80,27 @@ test('a shop can answer who wrote while it was closed for a week, a month after 
   await shop.transport.send(chatId, 'Приезжайте');
   expect(await client.read(chatId)).toEqual(['Скрипят тормоза', 'Приезжайте']);
 });
+
+test.each(['a group', 'a chat of two'])(
+  'in %s the others write on though a member has never brought its new key there',
+  async (kind) => {
+    const [anna, boris, clara] = await world.registerAll('Анна', 'Борис', 'Клара');
+    const chatId =
+      kind === 'a group'
+        ? await world.createGroup([anna, boris, clara])
+        : (await anna.transport.beginDirect(boris.userId, 'начало')).chatId;
+    await boris.read(chatId);
+    boris.watch = (step) => (step.endsWith('/rotate') ? 'die after' : 'go on');
+    void trustOf(boris).rotateSigningCredential();
+    await boris.death;
+
+    await anna.transport.send(chatId, 'ты где?').catch(() => {});
+    vi.advanceTimersByTime(2 * 60_000);
+    await anna.transport.send(chatId, 'пишем дальше');
+    boris.restart();
+    await trustOf(boris).initialize();
+    await boris.transport.send(chatId, 'вернулся');
+    expect((await boris.read(chatId)).slice(-2)).toEqual(['пишем дальше', 'вернулся']);
+    expect((await anna.read(chatId)).at(-1)).toBe('вернулся');
+  },
+);

@@ -33,6 +33,8 @@ import type { Rosters } from './rosters';
 export const hasMembershipPolicy = (state: Pick<ChatCryptoState, 'membershipPolicy'> | null | undefined) =>
   state?.membershipPolicy === READY_DEVICES_POLICY || state?.membershipPolicy === DEFERRED_HISTORY_POLICY;
 
+const NEW_KEY_MS = 60_000;
+
 /** How a chat's group differs from the devices that should be in it. */
 export interface MembershipDifference {
   add: string[];
@@ -65,6 +67,7 @@ export class GroupPolicy {
     // Only those who believe new devices let more of them in.
     const devicesOf = (roster: ChatRoster) =>
       activeDevices(roster).filter(({ id }) => present.has(id) || !undecided.has(id));
+    const bindings = this.credentialBindings(chatId, readable, state);
 
     if (state && hasMembershipPolicy(state)) {
       const users = readable.filter(({ userId }) => !outside.has(userId));
@@ -81,7 +84,7 @@ export class GroupPolicy {
         users.map(({ userId }) => userId),
         devices,
         state.members,
-        state.credentialBindings,
+        bindings,
         state.membershipPolicy === DEFERRED_HISTORY_POLICY ? state.deferredHistoryUserIds : [],
       );
       const needsPeerAdmission = !own?.devices.some(({ id }) => present.has(id));
@@ -95,13 +98,36 @@ export class GroupPolicy {
     const exact =
       !add.length &&
       !remove.length &&
-      targets.every(({ id, credentialPublicKey }) => state?.credentialBindings[id] === credentialPublicKey);
+      targets.every(({ id, credentialPublicKey }) => bindings[id] === credentialPublicKey);
     const isInside = (roster: ChatRoster) => activeDevices(roster).some(({ id }) => present.has(id));
     const needsPeerAdmission =
       rosters.length === 2 &&
       !readable.some((roster) => roster.userId === own?.userId && isInside(roster)) &&
       readable.some((roster) => roster.userId !== own?.userId && isInside(roster));
     return { add, remove, ready: exact && !state?.rekeyRequired, exact, present, needsPeerAdmission };
+  }
+
+  /**
+   * Only a device itself brings its new key into the group, and it may be gone, or never mean to. So the others wait for that once,
+   * and then count its former key as the new one.
+   */
+  private credentialBindings(
+    chatId: string,
+    rosters: readonly ChatRoster[],
+    state: ChatCryptoState | null | undefined,
+  ): Record<string, string> {
+    const { deviceIds, newKeysDue } = this.link.coordination;
+    const ownId = deviceIds.get(this.link.userId);
+    const present = memberDevices(state);
+    const bindings = { ...state?.credentialBindings };
+    for (const { id, credentialPublicKey } of rosters.flatMap(activeDevices)) {
+      if (id === ownId || !present.has(id) || bindings[id] === credentialPublicKey) continue;
+      const place = `${chatId}:${id}`;
+      const due = newKeysDue.get(place) ?? performance.now() + NEW_KEY_MS;
+      newKeysDue.set(place, due);
+      if (performance.now() >= due) bindings[id] = credentialPublicKey;
+    }
+    return bindings;
   }
 
   /**
