@@ -292,11 +292,13 @@ export class AccountConversation extends ShownConversation implements Conversati
         failed.push(messageId);
         reason = error;
       } finally {
-        if (id) done(id);
+        // The next page must know of a failure that the user hasn't been told of.
+        if (id && !failed.includes(messageId)) done(id);
       }
       takeBack();
     }
     this.showUndeleted(failed, reason);
+    done(...messages.map(({ id }) => id));
     void this.services.list.refresh();
     return failed;
   }
@@ -406,17 +408,20 @@ export class AccountConversation extends ShownConversation implements Conversati
         } else {
           failed.push(message.id);
           reason = error;
+          continue;
         }
       }
       done(message.id);
     }
     if (targetChatId) this.services.refreshChat(targetChatId);
-    void this.settle(onItsWay).then(() => {
-      takeBack();
-      if (failed.length === 0) return;
-      if (targetChatId) this.showActionError('Не удалось переслать сообщение', withoutPromise(reason));
-      else this.showUndeleted(failed, reason);
-    });
+    if (failed.length === 0) {
+      void this.settle(onItsWay).then(takeBack);
+      return;
+    }
+    takeBack();
+    if (targetChatId) this.showActionError('Не удалось переслать сообщение', withoutPromise(reason));
+    else this.showUndeleted(failed, reason);
+    done(...failed);
   }
 
   // Messages on their way out

@@ -146,6 +146,19 @@ test('a message that cannot be deleted keeps no other waiting, and is given up a
   await vi.waitFor(() => expect(isForgotten()).toBe(true));
 });
 
+test('a failure that its user was not told of in time is no end', async () => {
+  const { openPage, deleteMessage, deleted, isForgotten } = await play();
+  const first = await openPage();
+  deleteMessage.mockRejectedValueOnce(new ApiError('Bad gateway', 502)).mockImplementationOnce(noAnswer);
+  void first.conversation.deleteMessages(['m1', 'm2']);
+  await vi.waitFor(() => expect(deleted()).toEqual(['m1', 'm2']));
+  await aMoment();
+  first.close();
+  (await openPage()).connect();
+  await vi.waitFor(() => expect(isForgotten()).toBe(true));
+  expect(deleted()).toEqual(['m1', 'm2', 'm1', 'm2']);
+});
+
 test('what fails because the connection is lost again goes on with the next one', async () => {
   const { service, openPage, deleteMessage, deleted, isForgotten } = await play();
   const first = await openPage();
