@@ -180,13 +180,17 @@ export class AccountChatList implements ChatList {
     for (const { id } of before) if (isComplete && !ids.has(id)) this.notifyRemoved(id, false);
   }
 
+  /** While the list is being read, the change is made in its answer as well: it must bear to be made twice. */
   private tell(change: Change): void {
     if (this.state.getState().chatsLoading) this.toldMeanwhile.push(change);
     this.listed = change(this.listed);
     this.show();
   }
 
-  /** Entries that look as before stay the same objects. */
+  /**
+   * Entries that look as before stay the same objects. Other changes of the state come with them: whoever sees it `loaded` must
+   * find the chats there.
+   */
   private show(changes: Partial<ChatListState> = {}): void {
     const { chats: shown } = this.state.getState();
     const known = new Map(shown.map((chat) => [chat.id, chat]));
