@@ -79,14 +79,16 @@ test('a failed picture is loaded again for all who show it, on request or when t
 test('a picture on the screen is tried again by itself, unless it is gone', async () => {
   const { cache, load } = makeCache();
   load.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  // The viewer's window learns of a new token only by trying.
+  load.mockRejectedValueOnce(new Error('Attachment download 401'));
   cache.hold('/a', nothing);
-  await vi.advanceTimersByTimeAsync(5_000);
+  await vi.advanceTimersByTimeAsync(25_000);
   expect(cache.peek('/a')?.blobUrl).toBe('blob:1');
 
   load.mockRejectedValue(new Error('Attachment download 404'));
   cache.hold('/gone', nothing);
   await vi.advanceTimersByTimeAsync(600_000);
-  expect(load).toHaveBeenCalledTimes(3);
+  expect(load).toHaveBeenCalledTimes(4);
 });
 
 test('limits evict what was released longest ago, never what is on the screen', async () => {

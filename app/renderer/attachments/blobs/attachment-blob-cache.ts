@@ -14,7 +14,7 @@ const FIRST_SILENCE_MS = 15_000;
 /** A picture on the screen is tried again by itself: the connection for messages may not have noticed anything. */
 const TRY_AGAIN_MS = [5_000, 20_000, MINUTE_MS] as const;
 /** Another try would bring the same. */
-const FINAL_FAILURE = /^(?:SECURITY_|Attachment download 4(?!08|29))/;
+const FINAL_FAILURE = /^(?:SECURITY_|Attachment download 4(?!01|08|29))/;
 
 export interface AttachmentBlobCacheOptions {
   /** Fails with a `RequestTimeoutError` when nothing comes for so long, or for the usual time. */
