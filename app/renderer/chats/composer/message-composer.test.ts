@@ -1487,6 +1487,25 @@ test.each([
   expect(items.length).toBeGreaterThan(0);
 });
 
+test('a text refused because somebody else is there can be deleted and sent to them', async () => {
+  const [clara, eva] = [crypto.randomUUID(), crypto.randomUUID()];
+  const partners = { [SAFE]: clara };
+  const send = async () => {
+    throw new Error('SECURITY_CHAT_PARTNER');
+  };
+  const window = await open({
+    partners,
+    protectedChats: { send, unsentMessages: async () => [], cancelPending: async () => 'empty' },
+  });
+  await window.say(SAFE, 'привет');
+  await pause();
+  partners[SAFE] = eva;
+  const { outbox } = window.writing;
+  await outbox.discard(SAFE, outbox.itemsOf(SAFE)[0]!.id);
+  await window.composer(SAFE).submit();
+  expect(outbox.itemsOf(SAFE)).toMatchObject([{ text: 'привет', targetUserId: eva }]);
+});
+
 test('a caption is for whom its files were chosen, also as a text after a restart', async () => {
   const [clara, eva] = [crypto.randomUUID(), crypto.randomUUID()];
   const partners = { [SAFE]: clara };
