@@ -274,12 +274,9 @@ it('tells whoever closes the window into the tray during a conversation that the
   expect(shown).toEqual([notice, notice]);
 });
 
-it.each<[string, () => Promise<void>]>([
-  ['another call', () => world.sessions.startDirectCall(target)],
-  ['a voice channel', () => world.sessions.joinVoiceChannel('room')],
-])('leaves the call in another tab alone when the user chooses %s here', async (_, choose) => {
+it('leaves the call in another tab alone', async () => {
   world.isInCallElsewhere = true;
-  await choose();
+  await world.sessions.startDirectCall(target);
   expect(world.done).toEqual([]);
   expect(world.shown).toEqual([expect.stringContaining('в другой вкладке')]);
 });

@@ -185,7 +185,11 @@ export class LiveSessions implements AccountPart {
 
   async startDirectCall(target: CallStartTarget): Promise<void> {
     if (this.isInMeeting('Сначала закройте встречу, чтобы начать другой звонок')) return;
-    if (!this.isTalking() && (await this.isInCallElsewhere())) return;
+    // The service would end the one that runs there.
+    if (!this.isTalking() && (await this.services.callTab.isTakenElsewhere())) {
+      this.services.showError('Вы уже разговариваете в другой вкладке. Сначала завершите звонок там.');
+      return;
+    }
     await this.leaveVoiceFor('start_call_from_voice_channel', () => {
       const state = this.call.state.getState();
       if (state.status !== 'idle' && !isTerminal(state)) throw new UserError('Другой звонок уже активен');
@@ -211,7 +215,7 @@ export class LiveSessions implements AccountPart {
   private async join(channelId: string, isWanted: () => boolean): Promise<void> {
     const { call, coordinator } = this;
     const { realtime, voice } = this.services;
-    if (!voice || (await this.isInCallElsewhere())) return;
+    if (!voice) return;
     const { otherVoiceSessionIds = [] } = await realtime.voiceSnapshot();
     if (!isWanted() || coordinator.busy) return;
     if (otherVoiceSessionIds.length > 0) {
@@ -294,13 +298,6 @@ export class LiveSessions implements AccountPart {
       onConfirmed: (remember) => remember && rememberTransitionChoice(userId, scenario),
       run,
     });
-  }
-
-  /** The call there would end without a question. */
-  private async isInCallElsewhere(): Promise<boolean> {
-    if (!(await this.services.callTab.isTakenElsewhere())) return false;
-    this.services.showError('Вы уже разговариваете в другой вкладке. Сначала завершите звонок там.');
-    return true;
   }
 
   private isInMeeting(text: string): boolean {
