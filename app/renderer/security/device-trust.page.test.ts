@@ -274,6 +274,18 @@ it.each([
   },
 );
 
+it('whoever confirms a restore just when another tab has got the history gives nothing up', async () => {
+  askFor(request({ status: 'accepted' }), true);
+  await start();
+  trust.dismissRequest();
+  trust.typeRecovery('NADRI1-…');
+  trust.askToRestore(true);
+  services.store.transfer_pending.mockResolvedValue({ pending: null, restored: null });
+  await trust.restore();
+  expect(services.transport.restore).not.toHaveBeenCalled();
+  expect(state()).toMatchObject({ restoreConfirmOpen: false, connectOpen: false, needsTrust: false });
+});
+
 it('the question whether to restore closes when the history is on its way', async () => {
   askFor(request({}), false);
   await startOutside();
@@ -376,6 +388,16 @@ it('a reset that goes on by itself is not said to have failed', async () => {
   await trust.completeAccountReset();
   await nextPass();
   expect(state()).toMatchObject({ accountResetOpen: true, actionError: expect.stringContaining('сами') });
+});
+
+it('a reset that was begun before another device has let this one in is not offered again', async () => {
+  askFor(request({ status: 'accepted' }), true);
+  services.store.account_reset_status.mockResolvedValue({ pending: { challenge: {} } });
+  services.transport.restartAccountReset.mockRejectedValue(new Error('still valid'));
+  const offered = vi.fn();
+  trust.state.subscribe(({ accountResetOpen }) => accountResetOpen && offered());
+  await start();
+  expect(offered).not.toHaveBeenCalled();
 });
 
 it('the recovery set can be confirmed while the backup fails, and does not come back', async () => {

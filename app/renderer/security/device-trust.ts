@@ -47,6 +47,7 @@ type TrustTransport = PassTransport &
     | 'confirmSaved'
     | 'prepareAccountReset'
     | 'completeAccountReset'
+    | 'hasTrustedLocalHistory'
     | 'startAnew'
   >;
 
@@ -247,10 +248,20 @@ export class DeviceTrust implements AccountPart {
     if (succeed({ ...connected, statusNote })) this.services.historyChanged();
   }
 
-  /** The user may answer in the same moment in which another device lets this one in: then the answer counts no more. */
+  /**
+   * The user may answer in the same moment in which another device lets this one in, or the history comes: then the answer
+   * counts no more.
+   */
   private async isAdmittedSince(succeed: Succeed): Promise<boolean> {
     const { needsTrust, deviceTrusted } = this.state.getState();
-    if (!needsTrust || deviceTrusted || !(await this.actionTransport.ownPlace()).isActive) return false;
+    if (!needsTrust || !(await this.actionTransport.ownPlace()).isActive) return false;
+    const { pending, restored } = await this.services.store.transfer_pending();
+    if (!pending || restored) {
+      this.connect(succeed);
+      return true;
+    }
+    // Its user has turned away from a history that doesn't come.
+    if (deviceTrusted) return false;
     this.run.dismissedRequestId = '';
     succeed(admitted);
     return true;

@@ -27,7 +27,6 @@ export type PassTransport = Pick<
   | 'identity'
   | 'initialize'
   | 'unsavedCode'
-  | 'hasTrustedLocalHistory'
   | 'restore'
   | 'resumeLostGroups'
   | 'restartAccountReset'
@@ -171,13 +170,13 @@ export class TrustPass {
     }
   }
 
-  /** Nobody is to be led into giving up a history that has come another way since, or by a password given long ago. */
+  /** Nobody is to be led into giving up a history that comes another way since, or by a password given long ago. */
   private async isResetLeft(): Promise<boolean> {
     const isForgotten = await this.transport.restartAccountReset().then(
       () => true,
       () => false,
     );
-    return !isForgotten && !(await this.transport.hasTrustedLocalHistory());
+    return !isForgotten && !(await this.transport.ownPlace()).isActive;
   }
 
   /** Undefined when the response came too late to count; the next pass asks again. */
