@@ -390,6 +390,19 @@ it('a reset that goes on by itself is not said to have failed', async () => {
   expect(state()).toMatchObject({ accountResetOpen: true, actionError: expect.stringContaining('сами') });
 });
 
+it('a reset that could not go on is not said to do so', async () => {
+  await startOutside();
+  trust.askToReset(true);
+  const lost = Object.assign(new Error(), { name: CRYPTO_NETWORK_ERROR });
+  services.transport.completeAccountReset.mockRejectedValue(lost);
+  services.store.account_reset_status.mockResolvedValueOnce({ pending: { body: {} } });
+  services.store.account_reset_status.mockResolvedValueOnce({ pending: { body: {} } });
+  await trust.completeAccountReset();
+  await nextPass();
+  const shown = { accountResetOpen: true, resetChallengeReady: false };
+  expect(state()).toMatchObject({ ...shown, actionError: expect.stringMatching(/^Не удалось/) });
+});
+
 it('a reset that was begun before another device has let this one in is not offered again', async () => {
   askFor(request({ status: 'accepted' }), true);
   services.store.account_reset_status.mockResolvedValue({ pending: { challenge: {} } });

@@ -8,7 +8,14 @@ import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
 import type { PlatformAdapter } from '../platform/platform';
 import { formatTransferCode } from './transfer-code';
-import { type PassServices, type PassTransport, RESET_DONE, TrustPass, TrustRun } from './trust-pass';
+import {
+  ACTION_FAILED,
+  type PassServices,
+  type PassTransport,
+  RESET_DONE,
+  TrustPass,
+  TrustRun,
+} from './trust-pass';
 import {
   admitted,
   connected,
@@ -30,7 +37,6 @@ const NOTIFICATION = {
   kind: 'message',
 } as const;
 
-const ACTION_FAILED = 'Не удалось завершить действие. Проверьте подключение и повторите.';
 const RESET_GOES_ON =
   'Связь прервалась. Новые ключи подключатся сами, как только она появится: отменить это уже нельзя.';
 const RESET_DISABLED =

@@ -19,6 +19,7 @@ const HANDOVER_STOPPED =
 const HANDOVER_LATER =
   'Перенос истории ещё не готов. Откройте Nadri на остальных доверенных устройствах и проверьте подключение: подготовка повторится автоматически. Если срок запроса истечёт, начните новый перенос на новом устройстве.';
 
+export const ACTION_FAILED = 'Не удалось завершить действие. Проверьте подключение и повторите.';
 export const RESET_DONE =
   'Доступ подтверждён. Прежняя история не восстановлена. Подключаем новые ключи для общения.';
 
@@ -159,8 +160,9 @@ export class TrustPass {
       if (place === 'trusted') {
         this.connect(RESET_DONE);
       } else {
-        // It was confirmed too late: the password is asked for again.
-        this.change({ resetChallengeReady: false, resetProofExpired: false });
+        // It was confirmed too late: the password is asked for again. Nothing goes on by itself any more.
+        const actionError = this.state.getState().actionError && ACTION_FAILED;
+        this.change({ resetChallengeReady: false, resetProofExpired: false, actionError });
       }
     } else if (reset?.challenge && !this.run.isResetOffered) {
       const isOffered = await this.isResetLeft();
