@@ -457,6 +457,19 @@ it('a restore that only lacks its backup closes nothing that the user opens', as
   expect(historyChanged).not.toHaveBeenCalled();
 });
 
+it('a restore whose backup is refused does not ask for the set again after a lost connection', async () => {
+  services.store.restore_pending.mockResolvedValue({ pending: { operationId: 'sent', phase: 'imported' } });
+  services.transport.restore.mockRejectedValue(new Error('SECURITY_RECOVERY_ROLLBACK'));
+  await start();
+  trust.open();
+  services.transport.restore.mockRejectedValueOnce(
+    Object.assign(new Error(), { name: CRYPTO_NETWORK_ERROR }),
+  );
+  await nextPass();
+  await nextPass();
+  expect(state()).toMatchObject({ openRestore: '', connectOpen: true });
+});
+
 it('opens the connection by itself only once, and leaves nothing behind when the session ends', async () => {
   services.transport.initialize.mockRejectedValue(new Error('Trusted device approval required'));
   services.transport.ownPlace.mockResolvedValue({ id: 'own', isActive: false });

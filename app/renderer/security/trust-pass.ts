@@ -208,23 +208,24 @@ export class TrustPass {
   private async followRestore(): Promise<void> {
     const { pending: restore } = await this.services.store.restore_pending();
     if (this.isOver || !restore?.operationId) return;
+    // Then the history is here, and only the closing backup is missing, maybe for hours.
+    const isConfirmed = restore.phase === 'imported';
     try {
       await this.transport.restore();
     } catch (error) {
       const { openRestore } = this.state.getState();
       if (isCryptoNetworkError(error)) {
         // Nothing else is to be tried meanwhile: it would end with the restore.
-        if (!openRestore) this.change({ openRestore: 'goes on', connectOpen: false });
+        if (!openRestore && !isConfirmed) this.change({ openRestore: 'goes on', connectOpen: false });
         throw error;
       }
       // It can't be resumed: the user may type the code again, and everything else goes on.
-      if (openRestore) this.change({ openRestore: 'ended' });
+      if (openRestore) this.change({ openRestore: isConfirmed ? '' : 'ended' });
       return;
     }
     if (this.isOver) return;
     const { needsTrust, openRestore } = this.state.getState();
-    // Else only its closing backup is missing, maybe for hours.
-    if (restore.phase !== 'imported' || needsTrust || openRestore) this.connect();
+    if (!isConfirmed || needsTrust || openRestore) this.connect();
   }
 
   /** Returns this device's id when it may go on with what only trusted ones do. */
