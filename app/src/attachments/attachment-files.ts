@@ -40,7 +40,12 @@ export class AttachmentFiles implements AttachmentService {
 
   async saveDownload({ name, file }: PageDownload): Promise<void> {
     try {
-      await this.saveWith(name, async (path) => saveFile(path, contentOf(await file)));
+      await this.saveWith(name, (path) => {
+        const saved = file.then((source) => saveFile(path, contentOf(source)));
+        // A long recording takes its time, and nothing on the screen tells of it.
+        const unsubscribe = this.context.platform.app.onWillQuit(() => saved.catch(() => {}));
+        return saved.finally(unsubscribe);
+      });
     } catch (error) {
       // A quit closes the dialog.
       if (this.context.quitReason()) return;

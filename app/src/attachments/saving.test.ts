@@ -196,6 +196,24 @@ it('a download of the page is saved where the user chooses, and they hear of one
   );
 });
 
+it('a quit waits until a download that the user has saved is on the disk', async () => {
+  const platform = new MemoryPlatform(folder);
+  platform.dialogs.save = (async () => path) as never;
+  const onWillQuit = vi.spyOn(platform.app, 'onWillQuit');
+  const files = new AttachmentFiles({ platform, mainWindow: () => null } as unknown as HostContext);
+  let downloaded = (_path: string) => {};
+  const file = new Promise<string>((resolve) => {
+    downloaded = resolve;
+  });
+  void files.saveDownload({ name: 'meeting.mp4', file });
+  await vi.waitFor(() => expect(onWillQuit).toHaveBeenCalled());
+  const end = onWillQuit.mock.calls[0]?.[0]();
+  writeFileSync(join(folder, 'downloaded'), 'a recording');
+  downloaded(join(folder, 'downloaded'));
+  await end;
+  expect(readFileSync(path, 'utf8')).toBe('a recording');
+});
+
 it.each([
   ['https://storage.example/part?X-Amz-Signature=1', true],
   ['http://storage.example/part', false],
