@@ -367,7 +367,8 @@ export class SessionController {
     }
     const isCurrent = this.remember();
     this.set({ legalRetryPending: true });
-    await this.enterWorkspace(isCurrent);
+    // A restore may be faster.
+    await this.enterWorkspace(() => isCurrent() && this.isWaiting());
     if (isCurrent()) this.set({ legalRetryPending: false });
   };
 

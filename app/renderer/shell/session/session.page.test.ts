@@ -187,6 +187,22 @@ it('asks again for documents that could not be checked, also after the first sig
   stop();
 });
 
+it('keeps the workspace open when an older question for the documents fails late', async () => {
+  const { session, authApi } = controller(stored);
+  const stop = session.startRestore();
+  authApi.getLegalStatus.mockRejectedValueOnce(new Error('down'));
+  await vi.advanceTimersByTimeAsync(0);
+  let fail = (_error: Error) => {};
+  authApi.getLegalStatus.mockReturnValueOnce(new Promise((_, reject) => (fail = reject)));
+  const checking = session.retryLegalStatus();
+  await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
+  expect(session.getSnapshot().authState).toBe('authenticated');
+  fail(new Error('No answer'));
+  await checking;
+  expect(session.getSnapshot()).toMatchObject({ authState: 'authenticated', legalRetryPending: false });
+  stop();
+});
+
 it('lets an account that signs in while the documents of another are checked check its own', async () => {
   const { session, authApi } = controller(stored);
   authApi.getLegalStatus.mockRejectedValue(new Error('down'));
