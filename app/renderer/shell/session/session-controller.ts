@@ -223,8 +223,13 @@ export class SessionController {
 
   /** Without the service, a browser opens what it has of the account. Attempts to restore the session go on. */
   private async openSaved(isLastResort: boolean): Promise<void> {
-    const { openSavedAccount, createAccountServices } = this.services;
+    const { openSavedAccount, createAccountServices, offline } = this.services;
     if (!openSavedAccount || this.view.authState !== 'restoring') return;
+    // What is saved is not shown to whoever comes next.
+    if (offline?.isLeaving()) {
+      if (isLastResort) this.discard(null);
+      return;
+    }
     const isCurrent = this.remember();
     const saved = await openSavedAccount();
     if (!isCurrent() || this.view.authState !== 'restoring') return;
@@ -247,10 +252,8 @@ export class SessionController {
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
     const account = this.authorize(accessToken);
-    // Nobody should be signed in here, which the service hasn't heard of.
     if (offline?.isLeaving()) {
-      await account.authApi.logoutSession();
-      if (isCurrent()) this.leave();
+      await this.leaveAtOnce(account);
       return;
     }
     let user: User | null;
@@ -449,14 +452,7 @@ export class SessionController {
     const isCurrent = this.remember();
     // Whoever closes the page before that doesn't expect to be signed in at the next start, or to leave drafts behind.
     const leaveAtOnce = async () => {
-      if (!isCurrent()) return;
-      const request = this.endSession(account, allSessions).catch(() => {});
-      this.discard(null);
-      // Its services are closed last, or the request would be taken back.
-      this.set({ account: null });
-      clearAttachmentRegistry();
-      await request;
-      account?.close();
+      if (isCurrent()) await this.leaveAtOnce(account, allSessions);
     };
     const takeBack = beforeClosing(leaveAtOnce);
     window.addEventListener('pagehide', leaveAtOnce);
@@ -467,6 +463,17 @@ export class SessionController {
       window.removeEventListener('pagehide', leaveAtOnce);
     }
   };
+
+  /** Doesn't wait for the service. If it can't be told now, the next start tries again. */
+  private async leaveAtOnce(account: AccountServices | null, allSessions = false): Promise<void> {
+    const request = this.endSession(account, allSessions).catch(() => {});
+    this.discard(null);
+    // Its services are closed last, or the request would be taken back.
+    this.set({ account: null });
+    clearAttachmentRegistry();
+    await request;
+    account?.close();
+  }
 
   private async endSession(account: AccountServices | null, allSessions: boolean): Promise<void> {
     this.services.offline?.setLeaving(true);

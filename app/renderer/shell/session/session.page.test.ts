@@ -680,16 +680,20 @@ it.each([
   }
 
   // The browser still has the cookie.
-  const { authApi, realtime, services } = controller(stored);
-  authApi.logoutSession.mockRejectedValueOnce(lost);
-  const session = new SessionController({ ...services, offline });
-  const stop = session.startRestore();
-  await vi.advanceTimersByTimeAsync(2 * RESTORE_RETRY_MS);
-  expect(authApi.logoutSession).toHaveBeenCalledTimes(2);
-  expect(session.getSnapshot()).toMatchObject({ authState: 'unauthenticated', account: null });
-  expect(services.getSession()).toBeNull();
-  expect(realtime.connect).not.toHaveBeenCalled();
-  stop();
+  for (const start of ['without the service', 'with a lost request', 'at last']) {
+    const { authApi, refresher, realtime, services } = controller(stored);
+    if (start === 'without the service') refresher.refresh.mockResolvedValue('transient-failure');
+    if (start === 'with a lost request') authApi.logoutSession.mockRejectedValue(lost);
+    const openSavedAccount = async () => ({ user: anna as User });
+    const session = new SessionController({ ...services, offline, openSavedAccount });
+    const stop = session.startRestore();
+    await vi.advanceTimersByTimeAsync(2 * RESTORE_RETRY_MS);
+    expect(authApi.logoutSession).toHaveBeenCalledTimes(start === 'without the service' ? 0 : 1);
+    expect(session.getSnapshot()).toMatchObject({ authState: 'unauthenticated', account: null });
+    expect(services.getSession()).toBeNull();
+    expect(realtime.connect).not.toHaveBeenCalled();
+    stop();
+  }
 });
 
 it('ends all sessions also for whoever closes the tab before the service was asked', async () => {

@@ -14,8 +14,9 @@ const ACCOUNT_KEY = 'nadri:offline-account:v1';
 /**
  * Set while nobody should be signed in: from a sign-out, or a sign-in that has failed, until the next sign-in. The service
  * may end the session for other tabs before the one that signs out hears of it, and may not have heard of the end at all.
+ * Earlier versions left "v1" behind while somebody was signed in.
  */
-const LEAVING_KEY = 'nadri:signing-out:v1';
+const LEAVING_KEY = 'nadri:signing-out:v2';
 
 /** The session that this tab belongs to. */
 let ownSession: string | null = null;
