@@ -1,5 +1,9 @@
 import type { Chat, ChatParticipant, User } from '@nadri/api-client';
-import { newCodeWaiting, recipientAdmissionWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import {
+  enrollmentParticipantWaiting,
+  newCodeWaiting,
+  recipientAdmissionWaiting,
+} from '@nadri/shared/e2ee/enrollment-error';
 import { act, cleanup, createEvent, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -446,4 +450,11 @@ test.each([
 ])('a new group says what its first messages wait for', async (waitingText, note) => {
   await openGroup({ waitingText });
   expect(screen.getByText(note)).toBeTruthy();
+});
+
+test('a group in which nobody else has a device says whom its messages wait for', async () => {
+  await openGroup({ waitingText: enrollmentParticipantWaiting });
+  expect(
+    await screen.findByText(/ключ участника\. Ждём, пока кто-нибудь откроет Nadri: Борис, Белла\.$/),
+  ).toBeTruthy();
 });

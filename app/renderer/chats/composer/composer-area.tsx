@@ -49,7 +49,13 @@ export function ComposerArea({
   const mentionContext = isPlain ? community : undefined;
   return (
     <div className={styles.area}>
-      <ComposerNotes composer={composer} recorder={recorder} isPlain={isPlain} partnerName={partnerName} />
+      <ComposerNotes
+        composer={composer}
+        recorder={recorder}
+        isPlain={isPlain}
+        participants={participants}
+        partnerName={partnerName}
+      />
       <ComposerInput
         composer={composer}
         recorder={canRecordVoice ? recorder : null}

@@ -1,4 +1,9 @@
-import { isKeyWaitingText, newCodeWaiting } from '@nadri/shared/e2ee/enrollment-error';
+import type { ChatParticipant } from '@nadri/api-client';
+import {
+  enrollmentParticipantWaiting,
+  isKeyWaitingText,
+  newCodeWaiting,
+} from '@nadri/shared/e2ee/enrollment-error';
 import { KeyRound, Pencil, X } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
@@ -20,11 +25,19 @@ interface ComposerNotesProps {
   composer: Composer;
   recorder: VoiceNoteRecorder;
   isPlain: boolean;
+  /** Of a group or channel. */
+  participants: readonly ChatParticipant[] | undefined;
   partnerName: string | null;
 }
 
 /** Errors and notes above the text field. Takes no room without any. */
-export function ComposerNotes({ composer, recorder, isPlain, partnerName }: ComposerNotesProps) {
+export function ComposerNotes({
+  composer,
+  recorder,
+  isPlain,
+  participants,
+  partnerName,
+}: ComposerNotesProps) {
   const { state, target } = composer;
   const sendFailure = useStore(state, (current) => current.sendFailure);
   const sending = useStore(state, (current) => current.sending);
@@ -36,7 +49,7 @@ export function ComposerNotes({ composer, recorder, isPlain, partnerName }: Comp
   const isEmpty = useStore(state, (current) => current.text === '');
   return (
     <div className={styles.notes}>
-      {target.chatId && <ChatNotes chatId={target.chatId} composer={composer} />}
+      {target.chatId && <ChatNotes chatId={target.chatId} composer={composer} participants={participants} />}
       {!hasFiles && <AttachmentError composer={composer} />}
       <VoiceFailure composer={composer} recorder={recorder} />
       {sendFailure && (
@@ -101,8 +114,24 @@ const waitingTextOf = ({ cryptoMode, messagesError, messages }: ConversationStat
   return [ofChat, ...messages.map(({ outbox }) => outbox?.error)].find(isKeyWaitingText);
 };
 
-function ChatNotes({ chatId, composer }: { chatId: string; composer: Composer }) {
+const MOST_NAMES = 3;
+
+/** One of them is enough. */
+function waitedForText(participants: readonly ChatParticipant[], ownUserId: string): string {
+  const others = participants.filter(({ userId }) => userId !== ownUserId);
+  if (others.length === 0) return '';
+  const names = others.slice(0, MOST_NAMES).map(({ displayName }) => displayName);
+  const rest = others.length > MOST_NAMES ? ` и ещё ${others.length - MOST_NAMES}` : '';
+  return ` Ждём, пока кто-нибудь откроет Nadri: ${names.join(', ')}${rest}.`;
+}
+
+interface ChatNotesProps extends Pick<ComposerNotesProps, 'composer' | 'participants'> {
+  chatId: string;
+}
+
+function ChatNotes({ chatId, composer, participants }: ChatNotesProps) {
   const { conversation } = useChats();
+  const { user } = useSignedIn();
   const { state } = useMemo(() => conversation(chatId), [conversation, chatId]);
   const waitingText = useStore(state, waitingTextOf);
   const canCancel = useStore(state, ({ pendingSendActive }) => pendingSendActive);
@@ -126,6 +155,9 @@ function ChatNotes({ chatId, composer }: { chatId: string; composer: Composer })
             {waitingText === newCodeWaiting
               ? `${waitingText} После этого сообщение отправится автоматически.`
               : 'Можно написать сейчас. Сообщение отправится автоматически, когда появится ключ участника.'}
+            {waitingText === enrollmentParticipantWaiting &&
+              participants &&
+              waitedForText(participants, user.id)}
           </span>
         </p>
       )}
