@@ -5,6 +5,7 @@ import { type ContactView, contactPinSnapshot } from '@nadri/shared/e2ee/contact
 import { type CryptoTimingIds, withCryptoTiming } from '@nadri/shared/e2ee/crypto-diagnostics';
 import { deviceRequestText } from '@nadri/shared/e2ee/device-trust-texts';
 import { b64, sha, utf8 } from '@nadri/shared/e2ee/encoding';
+import { ChatWaitingError, recipientAdmissionWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import type { ReceivedEvent, StoreOp, StoreResult } from '@nadri/shared/e2ee/store/store-operations';
 import { cryptoCapabilityHeaders } from '../core/crypto-capabilities';
@@ -164,6 +165,10 @@ export class DeviceLink extends AnswerMemory {
           this.mark(`contact:${roster?.userId}`, 'unavailable');
         }
         const text = errorText(error);
+        // Nothing is left for its user to do.
+        if (text.includes('SECURITY_ACCOUNT_RESET_RESUMING')) {
+          throw new ChatWaitingError(recipientAdmissionWaiting);
+        }
         const isPending = HALF_DONE.test(text);
         const isWaiting = isPending && WAITING_OPERATIONS.has(op);
         if (!isWaiting || attempt >= PENDING_RETRIES) {

@@ -1,5 +1,5 @@
 import { PASSWORD } from '@nadri/local-service/testing/client';
-import { accountResetElsewhere } from '@nadri/shared/e2ee/enrollment-error';
+import { accountResetElsewhere, recipientAdmissionWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import type { RecoverySnapshot } from '@nadri/shared/e2ee/recovery-crypto';
 import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
@@ -53,6 +53,7 @@ test('a reset that was confirmed too late gives way to a new one', async () => {
 
 test('an account without devices and codes gets a new identity, and its contacts notice', async () => {
   const device = await signIn(world, lost);
+  const lena = await world.register('Лена');
   const unsent = {
     text: 'до сброса',
     sourceText: 'до сброса',
@@ -71,6 +72,8 @@ test('an account without devices and codes gets a new identity, and its contacts
   const reset = await surviveDeaths(device, steps, () => trustOf(device).completeAccountReset());
   expect(reset.deaths).toHaveLength(3);
   await write('после сброса');
+  const waiting = device.transport.beginDirect(lena.userId, 'привет');
+  await expect(waiting).rejects.toThrow(recipientAdmissionWaiting);
 
   // The service still has the backup whose code the user has given up.
   const { fetch } = device.services;

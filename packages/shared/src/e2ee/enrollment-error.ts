@@ -58,9 +58,9 @@ export const isGroupMaterialPending = (error: unknown): boolean =>
 export const deviceUnconfirmed = 'Подтвердите это устройство, чтобы открыть зашифрованную переписку.';
 
 const UNCONFIRMED =
-  /SECURITY_(?:BOOTSTRAP_PENDING|TRANSFER_CONFIRMATION_REQUIRED|ACCOUNT_RESET_RESUMING)|Trusted device (?:approval|transfer confirmation) required|403: Device is not trusted|^Crypto identity missing$/;
+  /SECURITY_BOOTSTRAP_PENDING|SECURITY_TRANSFER_CONFIRMATION_REQUIRED|Trusted device (?:approval|transfer confirmation) required|403: Device is not trusted|^Crypto identity missing$/;
 
-/** A computer that no trusted device has admitted yet, or whose account reset is not through. */
+/** A new computer that no trusted device has admitted yet. */
 export const isDeviceUnconfirmed = (error: unknown): boolean =>
   error instanceof Error && UNCONFIRMED.test(error.message);
 

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import type { CryptoRecord } from '../crypto-record';
-import { isDeviceUnconfirmed } from '../enrollment-error';
 import { assertTransferReady } from './transfer-gate';
 
 const record: CryptoRecord = { id: 'id', publicKey: 'key', state: '' };
@@ -42,10 +41,3 @@ test('an account reset lets the messages between the own devices through', () =>
   check('contact-trust');
   expect(() => check('message')).toThrow(RESET);
 });
-
-test.each([CONFIRM, BOOTSTRAP, RESET])(
-  'what is refused with %s can be sent later without the user',
-  (text) => {
-    expect(isDeviceUnconfirmed(new Error(text))).toBe(true);
-  },
-);
