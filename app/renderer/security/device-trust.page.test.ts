@@ -376,6 +376,17 @@ it('a reset that was confirmed too late asks for the password again', async () =
   expect(state()).toMatchObject({ accountResetOpen: true, resetChallengeReady: false, needsTrust: true });
 });
 
+it('whoever confirms a reset that another tab has found to be too late can give the password again', async () => {
+  await startOutside();
+  trust.askToReset(true);
+  await trust.prepareAccountReset('password');
+  services.transport.completeAccountReset.mockRejectedValue(new Error('Account confirmation required'));
+  await trust.completeAccountReset();
+  expect(state()).toMatchObject({ resetProofExpired: true });
+  await trust.restartAccountReset();
+  expect(state()).toMatchObject({ accountResetOpen: true, resetChallengeReady: false });
+});
+
 it('a reset that goes on by itself is not said to have failed', async () => {
   await startOutside();
   trust.askToReset(true);

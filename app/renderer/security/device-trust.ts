@@ -37,6 +37,8 @@ const NOTIFICATION = {
   kind: 'message',
 } as const;
 
+/** The last one when a pass or another tab has given the reset up. */
+const PASSWORD_NEEDED = /ACCOUNT_PROOF_EXPIRED|ROSTER_CHANGED|Account confirmation required/;
 const RESET_GOES_ON =
   'Связь прервалась. Новые ключи подключатся сами, как только она появится: отменить это уже нельзя.';
 const RESET_DISABLED =
@@ -221,7 +223,7 @@ export class DeviceTrust implements AccountPart {
       if (text.includes('ACCOUNT_RESET_DISABLED')) {
         this.change({ accountResetAvailable: false, actionError: RESET_DISABLED });
       } else {
-        const resetProofExpired = text.includes('ACCOUNT_PROOF_EXPIRED') || text.includes('ROSTER_CHANGED');
+        const resetProofExpired = PASSWORD_NEEDED.test(text);
         const actionError = text === RESET_GOES_ON ? text : ACTION_FAILED;
         this.change({ resetProofExpired, actionError });
       }
