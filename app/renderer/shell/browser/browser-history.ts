@@ -131,6 +131,15 @@ export class BrowserHistory implements AccountPart {
     else navigation.showChannel(place.communityId, place.channelId);
   }
 
+  /** From such a place the window would move on, and "back" lead there again and again. */
+  private isGone(place: Place): boolean {
+    if (place.kind === 'chat') return this.navigation.hasLostChat(place.chatId);
+    if (place.kind !== 'community-channel') return false;
+    const { loaded, communities, records } = this.communities.state.getState();
+    if (loaded && !communities.some(({ id }) => id === place.communityId)) return true;
+    return records[place.communityId]?.channels.every(({ id }) => id !== place.channelId) ?? false;
+  }
+
   /** The user went back or forward, or the browser has reached an entry that was chosen here. */
   private readonly moved = (): void => {
     const isBack = this.currentEntry().index < this.entry.index;
@@ -144,8 +153,7 @@ export class BrowserHistory implements AccountPart {
       if (isBack) closeTopLayer();
     } else if (isBack || !this.isCompact()) {
       const { place } = this.entry;
-      const isGone = place.kind === 'chat' && this.navigation.hasLostChat(place.chatId);
-      this.show(isGone ? listOf(place) : place);
+      this.show(this.isGone(place) ? listOf(place) : place);
       this.settle(false);
     }
     this.settleSoon();
