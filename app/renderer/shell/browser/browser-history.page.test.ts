@@ -76,19 +76,10 @@ it.each([
   ],
 ])('leads back past %s', async (_, left) => {
   const { navigation } = signIn('anna');
-  const open = () => {
-    const { requestedChannel } = navigation.state.getState();
-    if (!requestedChannel) return;
-    const { communityId, channelId } = requestedChannel;
-    communities.setState({
-      selectedCommunityId: communityId,
-      selectedChannelIds: { [communityId]: channelId },
-    });
-  };
   navigation.openChat(FIRST);
   await address(FIRST);
   navigation.openChannel(CLUB, GENERAL);
-  open();
+  communities.setState({ selectedCommunityId: CLUB, selectedChannelIds: { [CLUB]: GENERAL } });
   await address(GENERAL);
   navigation.openChat(LAST);
   await address(LAST);
