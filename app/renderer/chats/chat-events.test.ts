@@ -598,6 +598,48 @@ test('what a bad connection keeps from being read at first is announced a little
   await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(['b', 'a']));
 });
 
+test('the list is not read again and again for ever because of a chat that can never be read', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { service, tell } = await play(listed('a', 'e2ee_required'));
+  const { latestMessage } = service.protectedChats;
+  latestMessage.mockRejectedValue(cryptoNetworkError());
+  tell('disconnect', { reason: 'transport close' });
+  service.chats = service.chats.map((chat) => ({ ...chat, unreadCount: 1 }));
+  tell('realtime:ready', {});
+  const aMoment = () => new Promise((resolve) => setTimeout(resolve, 5));
+  await aMoment();
+  for (let minutes = 0; minutes < 60; minutes += 10) {
+    vi.advanceTimersByTime(600_000);
+    await aMoment();
+  }
+  const { getChats } = service.chatsApi;
+  getChats.mockClear();
+  vi.advanceTimersByTime(600_000);
+  await aMoment();
+  expect(getChats).not.toHaveBeenCalled();
+});
+
+test('what is being read when the connection is lost is announced as soon as it is back', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { service, tell, shown } = await play(listed('a', 'e2ee_required'));
+  const { latestMessage, notification } = service.protectedChats;
+  notification.mockImplementation(async (...[body]: unknown[]) => ({ body }));
+  let fail = (_: Error) => {};
+  latestMessage.mockImplementationOnce(() => new Promise((_, reject) => (fail = reject)));
+  latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
+  tell('disconnect', { reason: 'transport close' });
+  service.chats = service.chats.map((chat) => ({ ...chat, unreadCount: 1 }));
+  tell('realtime:ready', {});
+  await vi.waitFor(() => expect(latestMessage).toHaveBeenCalled());
+  tell('disconnect', { reason: 'transport close' });
+  tell('realtime:ready', {});
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  fail(cryptoNetworkError());
+  await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(['a']));
+});
+
 test('what a new outage keeps from being announced is announced after it, and nothing twice', async () => {
   const ids = ['a', 'b'];
   const { service, tell, shown } = await play(...ids.map((id) => listed(id, 'e2ee_required')));

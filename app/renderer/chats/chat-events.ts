@@ -26,6 +26,8 @@ const MAX_REMEMBERED = 2_000;
 /** After a weekend there may be news in all chats, each with a notification and a sound. */
 const MOST_MISSED = 5;
 const TRY_AGAIN_MS = 30_000;
+/** A chat that can't be read by then may fail for ever. */
+const GIVE_UP_MS = 10 * 60_000;
 
 /** Remembers ids that were dealt with; the oldest are forgotten. */
 class SeenIds {
@@ -73,6 +75,7 @@ export class ChatEvents implements AccountPart {
   /** Chats as they were when the connection was lost, until what came meanwhile has been announced. */
   private missed: { readonly before: ReadonlyMap<string, Chat>; announced: number } | null = null;
   private readonly announcing = new SingleRun(() => this.announceMissed());
+  private connectedAt = 0;
   private tryingAgain: ReturnType<typeof setInterval> | undefined;
 
   constructor(private readonly services: ChatEventsServices) {}
@@ -159,6 +162,7 @@ export class ChatEvents implements AccountPart {
   /** Events that were missed without a connection are not repeated. */
   private connected(): void {
     const { list, conversations } = this.services;
+    this.connectedAt = Date.now();
     this.joinListedChats();
     clearInterval(this.tryingAgain);
     // A hidden window would not try again before the next event.
@@ -178,7 +182,7 @@ export class ChatEvents implements AccountPart {
     const isRead = list.noteMissedEvents();
     void list.refresh();
     await isRead;
-    await this.announcing.join();
+    await this.announcing.run();
     if (!this.missed) clearInterval(this.tryingAgain);
   }
 
@@ -208,7 +212,7 @@ export class ChatEvents implements AccountPart {
       missed.announced += 1;
     }
     // The connection was lost again, or is still bad, and with it perhaps some of the messages.
-    if (this.missed || isCutOff) this.missed = missed;
+    if (this.missed || (isCutOff && Date.now() - this.connectedAt < GIVE_UP_MS)) this.missed = missed;
   }
 
   /** A protected chat ignores events that are not encrypted. */
