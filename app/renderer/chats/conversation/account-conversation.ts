@@ -389,23 +389,24 @@ export class AccountConversation extends ShownConversation implements Conversati
     return this.follow(this.finish(change, done));
   }
 
-  private async finish(
-    { messages, targetChatId, failingSince = Date.now() }: BegunChange,
-    done: Done,
-  ): Promise<void> {
-    const ids = messages.map(({ id }) => id);
-    const takeBack = targetChatId ? () => {} : this.pending.add(ids, asDeleted);
+  private async finish({ messages, targetChatId, failingSince }: BegunChange, done: Done): Promise<void> {
+    const showDeleted = (ids: readonly string[]) =>
+      targetChatId ? () => {} : this.pending.add(ids, asDeleted);
+    // What has failed before may fail each minute: it would come and go.
+    const takeBack = failingSince ? () => {} : showDeleted(messages.map(({ id }) => id));
+    const isLastTry = !!failingSince && Date.now() - failingSince >= GIVE_UP_MS;
     const failed: string[] = [];
     let reason: unknown;
-    let onItsWay: unknown;
     for (const message of messages) {
       try {
         await (targetChatId
           ? this.forwardOne(message, targetChatId)
           : this.inOrder(() => this.deleteOne(message.id)));
       } catch (error) {
-        if (isOnItsWay(error)) onItsWay = error;
-        else if (isRetryable(error, true) && Date.now() - failingSince < GIVE_UP_MS) {
+        if (isOnItsWay(error)) {
+          const takeBackOne = showDeleted([message.id]);
+          void this.settle(error).then(takeBackOne);
+        } else if (isRetryable(error, true) && !isLastTry) {
           if (this.services.isConnected()) continue;
           // Each of the others would take as long to fail.
           break;
@@ -417,12 +418,9 @@ export class AccountConversation extends ShownConversation implements Conversati
       }
       done(message.id);
     }
-    if (targetChatId) this.services.refreshChat(targetChatId);
-    if (failed.length === 0) {
-      void this.settle(onItsWay).then(takeBack);
-      return;
-    }
     takeBack();
+    if (targetChatId) this.services.refreshChat(targetChatId);
+    if (failed.length === 0) return;
     if (targetChatId) this.showActionError(FORWARD_FAILED_TEXT, withoutPromise(reason));
     else this.showUndeleted(failed, reason);
     done(...failed);

@@ -1,5 +1,6 @@
 import { ApiError } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { onItsWay } from '../../e2ee/transport-errors';
 import { PlayedDisk, playLocks } from '../composer/testing/played-window';
 import { listed, minutes, PlayedService, record, userId } from '../testing/played-chats';
 import { AccountConversation } from './account-conversation';
@@ -54,6 +55,8 @@ async function play() {
       },
       connect: () => connect(),
       error: () => conversation.state.getState().actionError,
+      shownAsDeleted: () =>
+        conversation.state.getState().messages.flatMap(({ id, isDeleted }) => (isDeleted ? id : [])),
     };
   };
   const { deleteMessage, forwardMessage } = service.chatsApi;
@@ -157,6 +160,42 @@ test('a failure that its user was not told of in time is no end', async () => {
   (await openPage()).connect();
   await vi.waitFor(() => expect(isForgotten()).toBe(true));
   expect(deleted()).toEqual(['m1', 'm2', 'm1', 'm2']);
+});
+
+test('a message stays deleted on screen while its deletion is on its way, whatever becomes of others', async () => {
+  const { service, openPage, deleteMessage } = await play();
+  Object.assign(service.protectedChats, { pendingStatus: async () => ({ pending: false }) });
+  const first = await openPage();
+  deleteMessage.mockImplementationOnce(noAnswer);
+  void first.conversation.deleteMessages(['m1', 'm2']);
+  await aMoment();
+  first.close();
+  deleteMessage.mockRejectedValueOnce(onItsWay(new Error('offline')));
+  deleteMessage.mockRejectedValueOnce(new ApiError('Not allowed', 403));
+  const second = await openPage();
+  second.connect();
+  await vi.waitFor(() => expect(second.error()?.title).toBe('Не удалось удалить сообщение'));
+  expect(second.shownAsDeleted()).toEqual(['m1']);
+});
+
+test('a message whose deletion fails again and again does not come and go', async () => {
+  const { openPage, deleteMessage, deleted } = await play();
+  const first = await openPage();
+  deleteMessage.mockImplementationOnce(noAnswer);
+  void first.conversation.deleteMessages(['m1']);
+  await aMoment();
+  first.close();
+  deleteMessage.mockRejectedValue(new ApiError('Bad gateway', 502));
+  const second = await openPage();
+  second.connect();
+  await vi.waitFor(() => expect(deleted()).toHaveLength(2));
+  await aMoment();
+  const changed = vi.fn();
+  second.conversation.state.subscribe(changed);
+  vi.advanceTimersByTime(60_000);
+  await vi.waitFor(() => expect(deleted()).toHaveLength(3));
+  await aMoment();
+  expect([second.shownAsDeleted(), changed.mock.calls]).toEqual([[], []]);
 });
 
 test('what fails because the connection is lost again goes on with the next one', async () => {
