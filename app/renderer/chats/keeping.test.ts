@@ -6,7 +6,7 @@ import { AccountConversation } from './conversation/account-conversation';
 import { IdleRefresh } from './idle-refresh';
 import { LatestValueQueue } from './latest-value-queue';
 import { ReadReceipts } from './read-receipts';
-import { PlayedService } from './testing/played-chats';
+import { listed, minutes, PlayedService, record } from './testing/played-chats';
 
 test('of several receipts only the newest goes out, and none is left behind by a failure', async () => {
   const queue = new LatestValueQueue<string>();
@@ -114,6 +114,20 @@ test('what has failed in a chat is told there hours later', () => {
   expect(failed.state.getState().actionError).not.toBeNull();
   close();
   expect(failed.isInUse).toBe(false);
+});
+
+test('what could not be read for a chat that nobody looks at any more is no news in it', async () => {
+  const service = new PlayedService(listed('jury', 'legacy_plain'));
+  service.records = minutes(1, 60).map((minute) => record(minute));
+  const conversation = await service.open('jury');
+  const close = conversation.show();
+  await vi.waitFor(() => expect(conversation.state.getState().loaded).toBe(true));
+  service.chatsApi.getPinnedMessages.mockRejectedValue(new TypeError('Failed to fetch'));
+  service.messagesApi.getMessages.mockRejectedValue(new TypeError('Failed to fetch'));
+  const reading = [conversation.readPins(), conversation.loadOlder()];
+  close();
+  await Promise.all(reading);
+  expect(conversation.state.getState().actionError).toBeNull();
 });
 
 function playSignals() {

@@ -196,7 +196,7 @@ export abstract class ShownConversation {
     const { history } = this;
     if (!(history instanceof PlainHistory)) return;
     await history.readPins().catch((error) => {
-      if (history === this.history) this.showActionError(PINS_FAILED_TEXT, error);
+      if (history === this.history) this.showReadingError(PINS_FAILED_TEXT, error);
     });
   }
 
@@ -266,6 +266,11 @@ export abstract class ShownConversation {
     });
   }
 
+  /** Whoever has left meanwhile doesn't wait for it any more. */
+  private showReadingError(title: string, error: unknown): void {
+    if (this.isShown) this.showActionError(title, error);
+  }
+
   clearActionError(): void {
     this.state.setState({ actionError: null });
   }
@@ -315,13 +320,15 @@ export abstract class ShownConversation {
       await this.plain.loadOlder();
       if (this.state.getState().actionError?.title === LOAD_FAILED_TEXT) this.clearActionError();
     } catch (error) {
-      this.showActionError(LOAD_FAILED_TEXT, error);
+      this.showReadingError(LOAD_FAILED_TEXT, error);
     }
   }
 
   async fillGap(gap: HistoryGap, fromStart: boolean): Promise<void> {
     this.clearActionError();
-    await this.plain?.fillGap(gap, fromStart).catch((error) => this.showActionError(LOAD_FAILED_TEXT, error));
+    await this.plain
+      ?.fillGap(gap, fromStart)
+      .catch((error) => this.showReadingError(LOAD_FAILED_TEXT, error));
   }
 
   async jumpTo(messageId: string): Promise<boolean> {
