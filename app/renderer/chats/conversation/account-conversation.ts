@@ -22,7 +22,6 @@ import { PINS_FAILED_TEXT, ShownConversation } from './shown-conversation';
 const DELIVERY_CHECK_MS = 1_500;
 /** Of what was begun in a page that has ended, whatever fails longer than this is told to the user. */
 const GIVE_UP_MS = 24 * 3_600_000;
-const FORWARD_FAILED_TEXT = 'Не удалось переслать сообщение';
 const MISSED = {
   title: 'Часть новых сообщений здесь не открыть',
   reason: 'Они отправлены раньше, чем это устройство подключилось к чату. Попросите прислать их ещё раз.',
@@ -350,10 +349,7 @@ export class AccountConversation extends ShownConversation implements Conversati
         }));
       }
     } catch (error) {
-      const reason = withoutPromise(error);
-      // Its user has left the chat meanwhile, and the dialog went with it.
-      if (!this.isShown) this.showActionError(FORWARD_FAILED_TEXT, reason);
-      throw reason;
+      throw withoutPromise(error);
     } finally {
       done(...messages.map(({ id }) => id));
       refreshChat(targetChatId);
@@ -421,7 +417,7 @@ export class AccountConversation extends ShownConversation implements Conversati
     takeBack();
     if (targetChatId) this.services.refreshChat(targetChatId);
     if (failed.length === 0) return;
-    if (targetChatId) this.showActionError(FORWARD_FAILED_TEXT, withoutPromise(reason));
+    if (targetChatId) this.showActionError('Не удалось переслать сообщение', withoutPromise(reason));
     else this.showUndeleted(failed, reason);
     done(...failed);
   }

@@ -498,27 +498,6 @@ test('whoever signs out can wait for what is being forwarded and deleted, but no
   expect(done).toHaveBeenCalled();
 });
 
-test('whoever leaves a chat while its messages are forwarded reads there that it failed', async () => {
-  const { service, conversation } = await openPlain(1);
-  service.chats.push(listed('target', 'legacy_plain'));
-  await service.list.refresh();
-  const hide = conversation.show();
-  await vi.waitFor(() => expect(ids(conversation)).toHaveLength(1));
-  let fail = (_: Error) => {};
-  service.chatsApi.forwardMessage.mockImplementation(() => new Promise((_, reject) => (fail = reject)));
-  const error = () => conversation.state.getState().actionError;
-  for (const leave of [() => {}, hide]) {
-    const forwarding = conversation.forward(['m1'], 'target', () => 'Борис');
-    await vi.waitFor(() => expect(service.chatsApi.forwardMessage).toHaveBeenCalled());
-    service.chatsApi.forwardMessage.mockClear();
-    expect(error()).toBeNull();
-    leave();
-    fail(new Error('offline'));
-    await expect(forwarding).rejects.toThrow('offline');
-  }
-  expect(error()?.title).toBe('Не удалось переслать сообщение');
-});
-
 test('a repeated forward sends only what has not gone out, under the same id', async () => {
   const { service, conversation } = await openPlain(3);
   service.chats.push(listed('target', 'legacy_plain'));

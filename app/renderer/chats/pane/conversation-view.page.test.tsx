@@ -95,6 +95,22 @@ test('a dialog whose messages were deleted meanwhile does not come back with the
   expect(screen.queryByRole('dialog')).toBeNull();
 });
 
+test.each([
+  ['the dialog', false, null],
+  ['the chat, once its user has left the dialog with it', true, 'Не удалось переслать сообщение'],
+])('what could not be forwarded is told in %s', async (_, leaves, title) => {
+  const { conversation } = open({ messages: [aMessage({ id: 'a' })], selectedMessageIds: ['a'] });
+  let fail = (_: Error) => {};
+  conversation.forward = () => new Promise((_, reject) => (fail = reject));
+  fireEvent.click(screen.getByRole('button', { name: 'Переслать' }));
+  const dialog = await screen.findByRole('dialog');
+  fireEvent.click(dialog.querySelector('[aria-live] button')!);
+  if (leaves) cleanup();
+  await act(async () => fail(new Error('offline')));
+  expect(conversation.state.getState().actionError?.title ?? null).toBe(title);
+  if (!leaves) expect(screen.getByText('Не удалось переслать сообщения')).toBeDefined();
+});
+
 test('a chat that waits for the keys of others waits calmly', () => {
   open({ cryptoMode: 'e2ee_enrolling', loaded: false, messagesError: PREPARING_TEXT });
   expect(screen.getByText('Подготавливаем защищённый чат')).toBeDefined();

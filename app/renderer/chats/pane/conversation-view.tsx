@@ -9,6 +9,7 @@ import { defaultQuickReactions, quickReactionList, recentReactions } from '../..
 import { mentionDisplayNames } from '../../content/mention-typing';
 import type { Message } from '../../content/message';
 import { useSignedIn } from '../../core/account-context';
+import { useIsLeft } from '../../core/forms/use-is-left';
 import { useOfflineMode } from '../../core/offline-context';
 import { usePageActions } from '../../core/page-actions';
 import { nameOfUser } from '../../core/user-record';
@@ -88,6 +89,7 @@ export function ConversationView({
   const isSavedOnly = useOfflineMode() === 'saved';
   const isProtected = cryptoMode !== null && cryptoMode !== 'legacy_plain';
 
+  const isLeft = useIsLeft();
   useEffect(() => conversation.show(), [conversation]);
 
   const [reactingTo, setReactingTo] = useState<string | null>(null);
@@ -172,6 +174,16 @@ export function ConversationView({
       if (selectedMessageIds.includes(id) && !failed.includes(id)) conversation.toggleSelection(id);
     }
   };
+  const forwardSelected = async (targetChatId: string) => {
+    const ids = selected.map(({ id }) => id);
+    try {
+      await conversation.forward(ids, targetChatId, (message) => senderNameOf(message, view));
+    } catch (error) {
+      // The dialog that would tell it has gone with the chat.
+      if (isLeft()) conversation.showActionError('Не удалось переслать сообщение', error);
+      throw error;
+    }
+  };
   const search = useCallback(
     async (query: string, cursor?: string) => {
       // Asked for before the chat has loaded: the words must not reach the service unless it can read them anyway.
@@ -244,13 +256,7 @@ export function ConversationView({
         open={isForwarding}
         chats={otherChats}
         messageCount={selected.length}
-        onForward={(target) =>
-          conversation.forward(
-            selected.map(({ id }) => id),
-            target,
-            (message) => senderNameOf(message, view),
-          )
-        }
+        onForward={forwardSelected}
         onClose={() => setForwarding(false)}
       />
       <ReactionPickerDialog
