@@ -298,9 +298,23 @@ export class AccountConversation extends ShownConversation implements Conversati
       takeBack();
     }
     this.showUndeleted(failed, reason);
-    done(...messages.map(({ id }) => id));
+    this.onceRead(() => done(...messages.map(({ id }) => id)));
     void this.services.list.refresh();
     return failed;
+  }
+
+  /** Calls the listener when no error waits any more for the user to come back to the chat. */
+  private onceRead(listener: () => void): void {
+    const { actionError } = this.state.getState();
+    if (this.isShown || !actionError) {
+      listener();
+      return;
+    }
+    const unsubscribe = this.state.subscribe((state) => {
+      if (state.actionError === actionError) return;
+      unsubscribe();
+      listener();
+    });
   }
 
   private showUndeleted(messageIds: readonly string[], reason: unknown): void {

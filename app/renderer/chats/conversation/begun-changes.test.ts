@@ -162,6 +162,30 @@ test('a failure that its user was not told of in time is no end', async () => {
   expect(deleted()).toEqual(['m1', 'm2', 'm1', 'm2']);
 });
 
+test.each([
+  ['given up once they have come back to read that it failed', true],
+  ['tried again after a restart unless they have read that it failed', false],
+])('a deletion in a chat that its user has left is %s', async (_, comesBack) => {
+  const { openPage, deleteMessage, deleted, isForgotten } = await play();
+  const first = await openPage();
+  const leave = first.conversation.show();
+  let fail = (_: Error) => {};
+  deleteMessage.mockImplementationOnce(() => new Promise((_, reject) => (fail = reject)));
+  const deleting = first.conversation.deleteMessages(['m1']);
+  await vi.waitFor(() => expect(deleted()).toEqual(['m1']));
+  leave();
+  fail(new ApiError('Bad gateway', 502));
+  await deleting;
+  expect(first.error()?.title).toBe('Не удалось удалить сообщение');
+  if (comesBack) first.conversation.show()();
+  await aMoment();
+  expect(isForgotten()).toBe(comesBack);
+  first.close();
+  (await openPage()).connect();
+  await vi.waitFor(() => expect(isForgotten()).toBe(true));
+  expect(deleted()).toEqual(comesBack ? ['m1'] : ['m1', 'm1']);
+});
+
 test('a message stays deleted on screen while its deletion is on its way, whatever becomes of others', async () => {
   const { service, openPage, deleteMessage } = await play();
   Object.assign(service.protectedChats, { pendingStatus: async () => ({ pending: false }) });
