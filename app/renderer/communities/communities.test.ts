@@ -595,6 +595,26 @@ it('keeps the order of pinned channels that are moved one right after the other'
   expect(state().pinnedChannelIds['club']).toEqual(['a', 'b', 'd', 'c']);
 });
 
+it('keeps the order in which the user puts pinned channels while another one is being pinned', async () => {
+  service.stored = [community('club', 'a', 'b', 'c')];
+  service.pins = ['a', 'b'];
+  communities.reload();
+  await settle();
+  service.pin = () => ({ channelIds: ['a', 'b', 'c'] });
+  service.responseMs = () => 1_000;
+  const reorder = vi.fn(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 1_000));
+  });
+  service.api.reorderPinnedChannels = reorder;
+  void communities.togglePin(channel('club', 'c', 2));
+  void communities.movePinned('club', 'b', 'a');
+  for (const shown of ['ba', 'bac', 'bac']) {
+    await vi.advanceTimersByTimeAsync(800);
+    expect(state().pinnedChannelIds['club']).toEqual([...shown]);
+  }
+  expect(reorder).toHaveBeenCalledExactlyOnceWith('club', ['b', 'a', 'c']);
+});
+
 it('shows a channel as muted that was muted elsewhere while the mutes were being read', async () => {
   service.emit('disconnect', { reason: 'transport close' });
   const answer = service.hold('getChannelNotificationSettings');

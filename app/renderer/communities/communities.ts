@@ -512,10 +512,16 @@ export class Communities implements AccountPart {
     const channelIds = before.filter((id) => id !== channelId).toSpliced(index, 0, channelId);
     this.setPins(communityId, channelIds);
     const move = this.changePins(communityId, async () => {
+      // Others may have been pinned or unpinned since.
+      const pinned = this.state.getState().pinnedChannelIds[communityId] ?? [];
+      const moved = channelIds.filter((id) => pinned.includes(id));
+      const order = [...moved, ...pinned.filter((id) => !moved.includes(id))];
+      // What the user has moved since is shown already.
+      const show = () => move === this.lastPinChange && this.setPins(communityId, order);
+      show();
       try {
-        await this.api.reorderPinnedChannels(communityId, channelIds);
-        // What the user has moved since is shown already.
-        if (move === this.lastPinChange) this.setPins(communityId, channelIds);
+        await this.api.reorderPinnedChannels(communityId, order);
+        show();
       } catch (error) {
         this.setPins(communityId, before);
         throw error;
