@@ -63,19 +63,22 @@ it('leaves the focus where the first click of a double click has put it', () => 
   expect([press('Написать', 1), press('Чат', 2), press('Чат', 1)]).toEqual([true, false, true]);
 });
 
-it('lets the click through with which a menu opens while its button is still held down', () => {
+it.each([
+  ['gets its click if it has opened a menu', { 'aria-expanded': false }, { 'aria-expanded': true }, 1],
+  [
+    'gets no click if it would do something else now',
+    { 'data-purpose': 'stop' },
+    { 'data-purpose': 'start' },
+    0,
+  ],
+])('a button that changes while it is held down %s', (_, before, after, clicks) => {
   listenDuringTest(refuseStrayClicks);
   const onClick = vi.fn();
-  const button = (isOpen: boolean) => (
-    <button type="button" aria-expanded={isOpen} onClick={onClick}>
-      Меню
-    </button>
-  );
-  const { rerender } = render(button(false));
-  fireEvent.pointerDown(screen.getByText('Меню'), { pointerType: 'mouse' });
-  rerender(button(true));
-  fireEvent.click(screen.getByText('Меню'), { detail: 1 });
-  expect(onClick).toHaveBeenCalledOnce();
+  const { rerender } = render(<button type="button" {...before} onClick={onClick} />);
+  fireEvent.pointerDown(screen.getByRole('button'), { pointerType: 'mouse' });
+  rerender(<button type="button" {...after} onClick={onClick} />);
+  fireEvent.click(screen.getByRole('button'), { detail: 1 });
+  expect(onClick).toHaveBeenCalledTimes(clicks);
 });
 
 it('keeps every click on what stays under the pointer, unless it does something else now', () => {

@@ -56,7 +56,7 @@ export function refuseStrayClicks(): void {
     if (detail === 0 || !(target instanceof Element) || !last?.path.includes(target)) return;
     const count = Math.max(detail, last.taps);
     // It may have opened its menu already: some open while their button is still held down.
-    if (count === 1) return;
+    if (count === 1 && !target.closest('[data-purpose]')) return;
     const first = presses.at(-count) ?? presses[0]!;
     if (first.path.includes(target.closest(CONTROL) ?? target) && first.purpose === purposeOf(target)) return;
     event.preventDefault();
