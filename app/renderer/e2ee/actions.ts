@@ -5,6 +5,7 @@ import type { OfferedSend } from '@nadri/shared/e2ee/store/store-operations';
 import { fetchAttachmentBlob } from '../content/fetch-attachment-blob';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { registerEncryptedAttachment } from '../content/register-encrypted-attachment';
+import { beforeClosing } from '../core/closing';
 import { UserError } from '../core/user-error';
 import type { Attachments } from './attachments';
 import type { DeviceLink } from './device-link';
@@ -220,7 +221,9 @@ export class Actions {
   /** Takes back what is unsent in the chat, or the given message alone, unless the service has it already. */
   cancelPending(chatId: string, onlyId?: string): Promise<CancelOutcome> {
     return this.attachments.takeBack(chatId, onlyId, async (ended) => {
-      const files = await this.forgetFiles(chatId, onlyId);
+      const forgetting = this.forgetFiles(chatId, onlyId);
+      // Whoever has chosen the wrong chat may close the application right after.
+      const files = await forgetting.finally(beforeClosing(() => forgetting));
       await ended;
       return this.cancelUnsent(chatId, onlyId, files);
     });

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { finishBeforeClosing } from '../../renderer/core/closing';
 import { userErrorMessage } from '../../renderer/core/user-error-message';
 import { waitForCryptoQuiet } from '../../renderer/e2ee/crypto-activity';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
@@ -107,7 +108,7 @@ test('interrupted files that are cancelled stay here, though their chat was open
   expect(await boris.device.read(id)).not.toContain('не тому');
 });
 
-test('files are forgotten before the service hears that they are taken back, unless they may have arrived', async () => {
+test('files that are taken back right before closing are forgotten, unless they may have arrived', async () => {
   // Nothing else reads there.
   const device = await world.register('Клара');
   const id = await world.createGroup([device, boris.device]);
@@ -122,8 +123,8 @@ test('files are forgotten before the service hears that they are taken back, unl
   send('не тому').catch(() => {});
   await put.reached;
   void device.transport.cancelPending(id);
-  // Long before an upload that isn't answered would fail by itself.
-  await expect.poll(() => device.run('attachment_uploads'), { timeout: 10_000 }).toEqual({ uploads: [] });
+  // The service has heard of nothing yet: the upload isn't answered.
+  await finishBeforeClosing();
   device.restart();
   await device.read(id);
   expect(await boris.device.read(id)).toEqual(['уже там']);
