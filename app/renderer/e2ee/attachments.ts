@@ -65,11 +65,13 @@ export class Attachments {
     details: FileMessageDetails = {},
     takenBack?: AbortSignal,
   ): Promise<string> {
-    this.link.coordination.uploads.stopUnattended();
+    const { uploads } = this.link.coordination;
+    uploads.stopUnattended();
+    const signals = [uploads.chatSignal(this.placeOf(chatId)), ...(takenBack ? [takenBack] : [])];
     const { messageId = crypto.randomUUID() } = details;
     const message = { ...details, chatId, messageId, textSource, items, isUnnamed: !details.messageId };
     const send = async (cancelled: AbortSignal) => {
-      const signal = takenBack ? AbortSignal.any([cancelled, takenBack]) : cancelled;
+      const signal = AbortSignal.any([cancelled, ...signals]);
       try {
         return await this.sendInTurn(signal, message);
       } catch (error) {

@@ -24,6 +24,8 @@ export class RunningUploads {
   /** In each chat the last one goes up; another waits until the files of that earlier message are through. */
   private running: readonly RunningUpload[] = [];
   private cancellations: readonly Cancellation[] = [];
+  /** By account and chat. */
+  private readonly chatEnds = new Map<string, AbortController>();
 
   /** The signal ends the upload. */
   async run<T>(
@@ -50,6 +52,13 @@ export class RunningUploads {
     for (const { isUnattended, controller } of this.running) if (isUnattended) controller.abort();
   }
 
+  /** Aborted when all messages of the chat are taken back, also those that still wait for their turn. */
+  chatSignal(place: string): AbortSignal {
+    const controller = this.chatEnds.get(place) ?? new AbortController();
+    this.chatEnds.set(place, controller);
+    return controller.signal;
+  }
+
   /** Ends what is meant; `cancel` is given a promise that settles when it has ended. */
   async takeBack<T>(
     place: string,
@@ -58,6 +67,10 @@ export class RunningUploads {
   ): Promise<T> {
     const meant = this.running.filter((one) => isMeant({ place, onlyId }, one));
     for (const { controller } of meant) controller.abort();
+    if (!onlyId) {
+      this.chatEnds.get(place)?.abort();
+      this.chatEnds.delete(place);
+    }
     const work = cancel(Promise.allSettled(meant.map((one) => one.work)));
     const cancellation = { place, onlyId, work };
     this.cancellations = [...this.cancellations, cancellation];

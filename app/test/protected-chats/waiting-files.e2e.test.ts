@@ -89,7 +89,7 @@ test('interrupted files of one chat go out though the service never answers thos
   vi.useRealTimers();
 });
 
-test('interrupted files that are cancelled stay here, though their chat was opened just before', async () => {
+test('files that are cancelled while they are sent anew stay here, and so does what waits behind them', async () => {
   const { device } = anna;
   const id = await world.createGroup([device, boris.device]);
   const reconnect = breakOff(device, /\/attachments\/[^/]+$/);
@@ -98,6 +98,10 @@ test('interrupted files that are cancelled stay here, though their chat was open
   const put = stopAt(device, /^before PUT /);
   const opening = [device.transport.history(id), device.open(CryptoTransport).history(id)];
   await put.reached;
+  const details = { messageId: crypto.randomUUID() };
+  const waiting = device.transport
+    .sendAttachments(id, 'и это', [fileOf('голос')], details)
+    .then(() => 'отправлено', userErrorMessage);
   const cancelling = device.open(CryptoTransport).cancelPending(id);
   // A slow store takes longer to find them.
   await new Promise((resolve) => setTimeout(resolve, 500));
@@ -105,7 +109,8 @@ test('interrupted files that are cancelled stay here, though their chat was open
   expect(await cancelling).toBe('cancelled');
   // Nor does anything tell of a failure.
   expect((await Promise.all(opening)).map(({ failure }) => failure)).toEqual([undefined, undefined]);
-  expect(await boris.device.read(id)).not.toContain('не тому');
+  expect(await waiting).toMatch('Отправка прервана.');
+  expect(await boris.device.read(id)).toEqual([]);
 });
 
 test('files that are taken back right before closing are forgotten, unless they may have arrived', async () => {
