@@ -137,6 +137,47 @@ test('a message that has arrived counts as sent, though its application died bef
   expect(await boris.read(chatId)).toEqual(['дошло', 'дальше']);
 });
 
+/** Only what this device writes to the chat meets it. */
+function troubleWriting(chatId: string, trouble: () => Promise<Response>, isMet = (_body: string) => true) {
+  const { fetch } = anna.services;
+  anna.services.fetch = (url, init) =>
+    init.method === 'POST' && url.endsWith(`${chatId}/events`) && isMet(String(init.body))
+      ? trouble()
+      : fetch(url, init);
+  return () => {
+    anna.services.fetch = fetch;
+  };
+}
+
+test.each([
+  ['refuses for now', refuseWith(429)],
+  ['does not get', () => Promise.reject(new TypeError('fetch failed'))],
+])('what others write can be read while the service %s what this device has written', async (_, trouble) => {
+  const chatId = await world.createGroup([anna, boris]);
+  await boris.read(chatId);
+  const mend = troubleWriting(chatId, trouble);
+  await expect(anna.transport.send(chatId, 'сейчас')).rejects.toThrow();
+  await boris.transport.send(chatId, 'ты где?');
+  const shown = await anna.transport.history(chatId);
+  expect(shown.map(({ textSource }) => textSource)).toEqual(['ты где?']);
+  mend();
+  expect(await anna.read(chatId)).toEqual(['ты где?', 'сейчас']);
+});
+
+test.each([404, 422])(
+  'a chat goes on after the service has refused an edit there with %s',
+  async (status) => {
+    const chatId = await world.createGroup([anna, boris]);
+    const messageId = await anna.transport.send(chatId, 'начало');
+    const mend = troubleWriting(chatId, refuseWith(status), (body) => body.includes('"edit"'));
+    const text = { textSource: 'конец', contentFormat: 'plain' };
+    await expect(anna.transport.action(chatId, 'edit', messageId, text)).rejects.toThrow(`${status}`);
+    await anna.transport.send(chatId, 'дальше');
+    expect(await boris.read(chatId)).toEqual(['начало', 'дальше']);
+    mend();
+  },
+);
+
 test('a message that waits with its chat can be taken back', async () => {
   const chatId = await world.createGroup([anna, boris]);
   await leaveBehind(chatId, 'передумала', 'die before');

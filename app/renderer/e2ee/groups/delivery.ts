@@ -22,7 +22,8 @@ interface CancelAnswer {
   createdAt: string;
 }
 
-const REFUSED_STATUSES = new Set([400, 403, 413]);
+/** A new session or version may still bring the event to the service. */
+const PASSING_STATUSES = new Set([401, 409, 426]);
 
 /**
  * Encrypts events and brings them to the service, each exactly once. The account has one place for what is on its way: what
@@ -320,9 +321,9 @@ export class Delivery {
 
 /** The service will never take the event, for want of a right for example, or the user has stopped it. */
 function isRefused(error: unknown): boolean {
+  if (errorText(error) === cancelledText) return true;
   const failure = sendHttpFailure(error);
   return (
-    errorText(error) === cancelledText ||
-    (failure?.operation === 'EVENTS' && REFUSED_STATUSES.has(failure.status))
+    failure?.operation === 'EVENTS' && !isCryptoNetworkError(error) && !PASSING_STATUSES.has(failure.status)
   );
 }

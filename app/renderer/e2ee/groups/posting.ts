@@ -12,6 +12,7 @@ import type { Answers } from '../answer-memory';
 import { activeDevices, type ChatCryptoState, type CryptoEvent, chatPath } from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import type { Turn } from '../queues';
+import { isCryptoNetworkError } from '../transport-errors';
 import {
   assertEventNotRefused,
   cancelledText,
@@ -85,7 +86,9 @@ export class Posting {
     try {
       return await this.policy.post(chatId, 'POST', `${chatPath(chatId)}/events`, event);
     } catch (error) {
-      if (!isConflict(error)) throw error;
+      const isTooLate =
+        isConflict(error) || (isCryptoNetworkError(error) && (await this.isPlaceTaken(pending)));
+      if (!isTooLate) throw error;
       assertEventNotRefused(error);
       const read = await reading;
       const events = read.length ? read : await this.readAfter(pending);
@@ -94,6 +97,12 @@ export class Posting {
       if (!own) throw new TooLateError(error instanceof GroupMovedError ? undefined : { events, answers });
       return own;
     }
+  }
+
+  /** The service may take from others what it does not take from here: nothing of theirs can be read while the event waits. */
+  private async isPlaceTaken(pending: OfferedSend): Promise<boolean> {
+    const [next] = await this.readAfter(pending).catch(() => []);
+    return !!next && next.clientEventId !== pending.clientEventId;
   }
 
   private readAfter({ chatId, expectedSequence }: OfferedSend): Promise<CryptoEvent[]> {
