@@ -1,5 +1,5 @@
 import { enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Installation } from './installation';
 import { World } from './world';
 
@@ -14,9 +14,9 @@ beforeAll(async () => {
 afterAll(() => world.close());
 
 /** Boris counts as a member, but his computer was set back to an earlier state and waits to be let in again. */
-async function beginWithoutBoris() {
+async function beginWithoutBoris(...others: Installation[]) {
   const [anna, boris] = await world.registerAll('Анна', 'Борис');
-  const chatId = await world.createGroup([anna, boris]);
+  const chatId = await world.createGroup([anna, boris, ...others]);
   const messageId = await anna.transport.send(chatId, 'начало');
   await boris.read(chatId);
   await world.setBack([boris], () => boris.transport.updateLeaf(chatId));
@@ -84,6 +84,29 @@ test('a service that always says that members wait neither silences a group nor 
   expect(tries).toBe(1);
   expect(await boris.read(chatId)).toEqual(['раз', 'два', 'три']);
 });
+
+test.each(['a member who asks to be let in again', 'a newcomer'])(
+  'a group goes on though the service never gives out the keys of %s',
+  async (who) => {
+    const [clara, dmitri] = await world.registerAll('Клара', 'Дмитрий');
+    const { anna, boris, chatId } = await beginWithoutBoris(clara);
+    if (who === 'a newcomer') {
+      await anna.transport.maintainGroupMaterial(chatId);
+      await anna.client.post(`/chats/${chatId}/participants`, { participantUserId: dmitri.userId });
+    }
+    const { fetch } = anna.services;
+    anna.services.fetch = async (url, init) =>
+      url.endsWith('/key-packages/consume') ? Response.json({}, { status: 500 }) : fetch(url, init);
+    await anna.transport.send(chatId, 'дальше');
+    expect(await clara.read(chatId)).toEqual(['начало', 'дальше']);
+    anna.services.fetch = fetch;
+    const later = performance.now() + 61_000;
+    const clock = vi.spyOn(performance, 'now').mockReturnValue(later);
+    await anna.transport.send(chatId, 'все здесь');
+    clock.mockRestore();
+    expect((await (who === 'a newcomer' ? dmitri : boris).read(chatId)).at(-1)).toBe('все здесь');
+  },
+);
 
 test('a message goes out at once though the service has once said that its only reader waits', async () => {
   const [anna, boris] = await world.registerAll('Анна', 'Борис');

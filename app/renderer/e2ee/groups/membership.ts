@@ -43,6 +43,9 @@ const DENIED_KEYS_MS = 60_000;
 const NEXT_TRY_MS = 60_000;
 const COMMIT_FAILED = 'Crypto Commit preparation failed';
 
+/** The service denies the keys of this device alone, perhaps for ever. Without a response nothing else would go out either. */
+const isDenied = (error: unknown): boolean => !isConflict(error) && apiFailureStatus(error) !== undefined;
+
 const asOffer = ({ id, bytes }: KeyPackage) => ({ keyPackage: bytes, keyPackageId: id });
 
 /** A device that is to be let into a chat's group. */
@@ -155,7 +158,8 @@ export class Membership {
         claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters, keysDue);
       } catch (error) {
         // A device without keys keeps nobody from writing to the others.
-        if (!isKeyWaitingText(errorText(error)) || !this.isDispensable(guest)) throw error;
+        const isWithoutKeys = isKeyWaitingText(errorText(error)) || isDenied(error);
+        if (!isWithoutKeys || !this.isDispensable(guest)) throw error;
         return this.leaveOut(guest, error);
       }
       if (!claimed) return;
@@ -337,9 +341,11 @@ export class Membership {
   private async letBackIn(chatId: string, deviceIds: readonly string[]): Promise<void> {
     await this.serializeMembershipMutation(chatId, async () => {
       await this.follower.catchUp(chatId);
-      const failures = await this.refreshMembers(chatId, deviceIds);
+      const failures = await this.refreshMembers(chatId, deviceIds).catch((error) => [error]);
       // The next try may succeed at once.
-      const passing = failures.find((error) => isConflict(error) || isCryptoNetworkError(error));
+      const passing = failures.find(
+        (error) => isConflict(error) || (isCryptoNetworkError(error) && !isDenied(error)),
+      );
       if (passing) throw passing;
       if (failures.length) console.warn('[crypto] a device can not be let in again yet', chatId, failures[0]);
     });
