@@ -91,7 +91,10 @@ test.each(['a group', 'a chat of two'])(
         : (await anna.transport.beginDirect(boris.userId, 'начало')).chatId;
     await boris.read(chatId);
     boris.watch = (step) => (step.endsWith('/rotate') ? 'die after' : 'go on');
-    void trustOf(boris).rotateSigningCredential();
+    // The time that passes ends the request.
+    trustOf(boris)
+      .rotateSigningCredential()
+      .catch(() => {});
     await boris.death;
 
     await anna.transport.send(chatId, 'ты где?').catch(() => {});
