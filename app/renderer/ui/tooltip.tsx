@@ -11,7 +11,7 @@ interface TooltipProps {
 
 export function Tooltip({ text, side, children }: TooltipProps) {
   return (
-    <TooltipParts.Root>
+    <TooltipParts.Root disableHoverablePopup>
       <TooltipParts.Trigger render={children} />
       <TooltipParts.Portal>
         <TooltipParts.Positioner
