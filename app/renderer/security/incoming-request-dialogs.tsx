@@ -1,3 +1,4 @@
+import { useRef } from 'react';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../ui/dialog';
 import { Field } from '../ui/field';
@@ -15,9 +16,16 @@ export function IncomingRequestDialog() {
     useTrust((state) => state),
   );
   useBlockingDialog(isOpen);
+  const popup = useRef<HTMLDivElement>(null);
   return (
     <Dialog open={isOpen} onOpenChange={trust.postponeRequest}>
-      <DialogContent mobilePresentation="form" forceOverlay>
+      {/* It opens by itself: a key pressed while writing in a chat must not press one of its buttons. */}
+      <DialogContent
+        ref={popup}
+        initialFocus={incomingViaQr ? popup : undefined}
+        mobilePresentation="form"
+        forceOverlay
+      >
         <DialogHeader
           title={incomingViaQr ? 'Подключить новое устройство?' : 'Шаг 1. Введите код из нового приложения'}
         >
@@ -77,9 +85,11 @@ export function TransferCodeDialog() {
     useTrust((state) => state),
   );
   useBlockingDialog(isOpen);
+  const popup = useRef<HTMLDivElement>(null);
   return (
     <Dialog open={isOpen} onOpenChange={trust.closeTransferCode}>
-      <DialogContent mobilePresentation="form" forceOverlay>
+      {/* It also comes back by itself. */}
+      <DialogContent ref={popup} initialFocus={popup} mobilePresentation="form" forceOverlay>
         <DialogHeader
           title={transferCode ? 'Шаг 2. Введите код в новом приложении' : 'Готовим передачу истории'}
         >

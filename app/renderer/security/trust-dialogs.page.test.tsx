@@ -1,4 +1,4 @@
-import { cleanup, render, screen, within } from '@testing-library/react';
+import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
@@ -6,6 +6,7 @@ import { createStore } from 'zustand/vanilla';
 import type { TransferRequest } from '../e2ee/devices/transfer-request';
 import { ConnectDialog } from './connect-dialog';
 import { DeviceTrust, type DeviceTrustServices } from './device-trust';
+import { IncomingRequestDialog, TransferCodeDialog } from './incoming-request-dialogs';
 import { RecoverySetDialog } from './recovery-set-dialog';
 import { type Security, SecurityContext } from './security';
 import { SecuritySettings } from './security-settings';
@@ -38,6 +39,21 @@ it.each(['pending', 'accepted'] as const)(
     await userEvent.type(screen.getByRole('textbox'), 'NADRI1-');
     const restore = screen.getByRole<HTMLButtonElement>('button', { name: 'Восстановить по набору' });
     expect(restore.disabled).toBe(false);
+  },
+);
+
+it.each([
+  ['a request', IncomingRequestDialog, { incomingRequest: {}, incomingViaQr: true }, 'declineRequest'],
+  ['a transfer code', TransferCodeDialog, { transferCode: '2cad 244a' }, 'copy'],
+] as const)(
+  '%s that appears while its user writes takes no key for a click',
+  async (_, Asking, news, click) => {
+    const trust = show(<Asking />, {});
+    const clicked = vi.spyOn(trust, click).mockResolvedValue();
+    act(() => trust.state.setState(news as Partial<DeviceTrustState>));
+    await waitFor(() => expect(screen.getByRole('dialog').contains(document.activeElement)).toBe(true));
+    await userEvent.keyboard(' {Enter}');
+    expect(clicked).not.toHaveBeenCalled();
   },
 );
 
