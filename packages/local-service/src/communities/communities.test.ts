@@ -449,6 +449,28 @@ describe('rights', () => {
     expect(await seen(channel, boris, vera)).toEqual([404, 200]);
   });
 
+  it('lets a channel follow the next category that it is dragged to, also on a way outside', async () => {
+    const community = await Community.create(boris, vera);
+    const [seagull, inspector] = [await community.category('Чайка'), await community.category('Ревизор')];
+    for (const [categoryId, actor] of [
+      [seagull, boris],
+      [inspector, vera],
+    ] as const) {
+      const category = `categories/${categoryId}`;
+      await community.rule(category, 'role', community.everyone, { deny: ['VIEW_CHANNEL'] });
+      await community.rule(category, 'member', actor.id, { allow: ['VIEW_CHANNEL'] });
+    }
+    const channel = await community.channel('костюмы', { categoryId: seagull });
+    const places: [string | null, number[]][] = [
+      [null, [200, 404]],
+      [inspector, [404, 200]],
+    ];
+    for (const [categoryId, seenAfter] of places) {
+      await anna.patch(`${community.path}/channels/${channel.id}`, { categoryId });
+      expect(await seen(channel, boris, vera)).toEqual(seenAfter);
+    }
+  });
+
   it('lets nobody stay in a channel that came back whom its category keeps out since, whatever was changed for others outside', async () => {
     const community = await Community.create(boris, vera);
     const categoryId = await community.category('Правление');

@@ -39,8 +39,10 @@ export function registerStructureRoutes(
         position,
         id,
       );
-      // Back in its category it follows that again.
-      database.run('DELETE FROM permissionRules WHERE channelId = ? AND keptFrom = ?', id, categoryId);
+      // In a category it follows that, wherever it was before.
+      if (categoryId) {
+        database.run('DELETE FROM permissionRules WHERE channelId = ? AND keptFrom IS NOT NULL', id);
+      }
     }
   };
   const placeCategories = (ids: readonly string[]) => {
