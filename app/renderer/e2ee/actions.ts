@@ -13,7 +13,7 @@ import type { Enrollment } from './groups/enrollment';
 import type { GroupLog } from './groups/group-log';
 import type { MessageDetails } from './groups/sending';
 import type { History } from './history';
-import { isCryptoNetworkError, onItsWay } from './transport-errors';
+import { apiFailureStatus, isCryptoNetworkError, onItsWay } from './transport-errors';
 
 export type MessageActionKind = 'edit' | 'reaction' | 'delete' | 'pin' | 'unpin';
 
@@ -303,7 +303,8 @@ export class Actions {
       if (outcome === 'accepted') await this.log.delivery.retryPendingSend(chatId);
     } catch (error) {
       // Files whose message was never encrypted: the service forgets them by itself.
-      const isUnknownThere = isUpload && isCryptoNetworkError(error) && !(await this.isEncrypted(unsent));
+      const isUnheard = isCryptoNetworkError(error) || !!apiFailureStatus(error);
+      const isUnknownThere = isUpload && isUnheard && !(await this.isEncrypted(unsent));
       if (!isUnknownThere && !(await this.log.groups.isChatLost(chatId, error))) throw error;
       await this.link.store.cancel_local_send({ chatId, clientEventId });
     }

@@ -135,6 +135,16 @@ test('files that are taken back right before closing are forgotten, unless they 
   expect(await boris.device.read(id)).toEqual(['уже там']);
 });
 
+test('files count as taken back although the service refuses to hear of it', async () => {
+  const { device } = anna;
+  const id = await world.createGroup([device, boris.device]);
+  const reconnect = breakOff(device, /\/attachments\/[^/]+$/);
+  await expect(device.transport.sendAttachments(id, 'не тому', [fileOf('письмо')])).rejects.toThrow();
+  reconnect();
+  world.service.faults!.add({ method: 'POST', path: '/cancel$', status: 426, times: 1 });
+  expect(await device.transport.cancelPending(id)).toBe('cancelled');
+});
+
 const FILE = [/\/attachments\/[^/]+$/, /^before PUT /] as const;
 const MESSAGE = [/\/events$/, /^before POST .*\/events$/] as const;
 
