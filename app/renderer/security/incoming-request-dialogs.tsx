@@ -6,11 +6,15 @@ import { Spinner } from '../ui/spinner';
 import { ActionError, ComparedCode, StatusLine, useLastShown } from './dialog-parts';
 import { useBlockingDialog, useSecurity, useTrust } from './security';
 import styles from './trust-dialogs.module.css';
+import type { DeviceTrustState } from './trust-state';
 
-/** On a trusted device: another one wants to be let in. */
+const isHandingOver = ({ transferPreparing, transferCode }: DeviceTrustState) =>
+  transferPreparing || !!transferCode;
+
+/** On a trusted device: another one wants to be let in. It waits while the user types a code into the one before. */
 export function IncomingRequestDialog() {
   const { trust } = useSecurity();
-  const isOpen = useTrust(({ incomingRequest }) => !!incomingRequest);
+  const isOpen = useTrust((state) => !!state.incomingRequest && !isHandingOver(state));
   const { incomingViaQr, enteredRequestCode, codeMismatch, busy, actionError } = useLastShown(
     isOpen,
     useTrust((state) => state),
@@ -79,7 +83,7 @@ export function IncomingRequestDialog() {
 /** On a trusted device: the code that lets the new one take the history. */
 export function TransferCodeDialog() {
   const { trust } = useSecurity();
-  const isOpen = useTrust(({ transferPreparing, transferCode }) => transferPreparing || !!transferCode);
+  const isOpen = useTrust(isHandingOver);
   const { transferCode, transferNote, busy, actionError } = useLastShown(
     isOpen,
     useTrust((state) => state),

@@ -57,6 +57,15 @@ it.each([
   },
 );
 
+it('the code for one new computer stays in sight while another one asks', async () => {
+  const dialogs = [<IncomingRequestDialog key="request" />, <TransferCodeDialog key="code" />];
+  const trust = show(dialogs, { transferCode: '2cad 244a' });
+  act(() => trust.state.setState({ incomingRequest: { id: 'another' } as TransferRequest }));
+  expect(screen.getByRole('dialog').textContent).toContain('2cad 244a');
+  await userEvent.click(screen.getByRole('button', { name: 'Закрыть' }));
+  expect(await screen.findByLabelText('Код подключения с нового устройства')).toBeTruthy();
+});
+
 it('a device that is not connected yet does not blame the recovery set', async () => {
   const transport = {
     devices: async () => ({ devices: [], currentId: 'own' }),
