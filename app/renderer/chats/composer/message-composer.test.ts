@@ -442,6 +442,21 @@ test('a tab does not call deleted what another one is just sending to a plain ch
   expect([service.messages.map(({ text }) => text), second.text(PLAIN)]).toEqual([['ой'], 'ещё']);
 });
 
+test('a text that is taken back is in the field at once, also while another device competes for the draft', async () => {
+  const refuse = async () => Promise.reject(new ApiError('Forbidden', 403));
+  const [phone, laptop] = [await open(), await open({ chatsApi: { sendMessage: refuse } })];
+  await laptop.say(PLAIN, 'завтра в семь');
+  phone.write(PLAIN, 'с телефона');
+  await pause(200);
+  laptop.write(PLAIN, 'с ноутбука');
+  await pause();
+  expect(laptop.composer(PLAIN).state.getState().draftConflict?.value?.text).toBe('с телефона');
+  const { outbox } = laptop.writing;
+  await outbox.discard(PLAIN, outbox.itemsOf(PLAIN)[0]!.id);
+  // Typed on without it, it would be lost.
+  expect(laptop.text(PLAIN)).toBe('с ноутбука\n\nзавтра в семь');
+});
+
 test('the unsent texts of a lost chat are its draft when it returns, but for one that has gone out', async () => {
   const window = await open({
     protectedChats: {

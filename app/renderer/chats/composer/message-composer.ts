@@ -204,11 +204,9 @@ export class MessageComposer implements Composer, DraftFollower {
     const value = store.value(key);
     // A draft without text isn't stored, so a reply chosen here stays.
     const isSame = (!draft.text && !value.text) || canonicalJson(writtenOf(value)) === canonicalJson(draft);
-    // In a conflict what was written here stays, and comes back after a restart.
-    const isKept = isSame || (conflict && draft.text);
     if (this.hasFiles) {
       if (!draft.text) this.below = value.text ? value : null;
-    } else if (!isKept) this.take(value);
+    } else if (!isSame) this.take(value);
     this.refresh({ draftConflict: conflict });
   }
 
