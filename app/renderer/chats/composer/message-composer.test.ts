@@ -1177,6 +1177,26 @@ test('a text that comes back while files are sent in vain would outlive a crash'
   expect([window.text(SAFE), service.draft(SAFE).value?.text]).toEqual(['лишнее', 'лишнее']);
 });
 
+test('a text that comes back while files are sent is there after a crash, and so is their caption', async () => {
+  const protectedChats: Partial<ProtectedChats> = {
+    send: async () => Promise.reject(new ApiError('Forbidden', 403)),
+    sendAttachments: () => new Promise(() => {}),
+    unsentMessages: async () => [],
+    cancelPending: async () => 'empty',
+  };
+  const before = await open({ protectedChats });
+  await before.say(SAFE, 'лишнее');
+  await pause();
+  before.composer(SAFE).addFiles([picture('a.jpg')]);
+  before.composer(SAFE).changeCaption('подпись', []);
+  void before.composer(SAFE).sendAttachments(false);
+  await pause();
+  await before.writing.outbox.removeChat(SAFE);
+  const after = await open({ protectedChats, disk: before.kill() });
+  await pause();
+  expect(after.text(SAFE)).toBe('лишнее\n\nподпись');
+});
+
 test('a text that came back below a caption stays when the files go out after a restart', async () => {
   const { ids, sendAttachments } = endlessUploads();
   const protectedChats: Partial<ProtectedChats> = {
@@ -1199,20 +1219,38 @@ test('a text that came back below a caption stays when the files go out after a 
   expect([after.text(SAFE), service.draft(SAFE).value?.text]).toEqual(['лишнее', 'лишнее']);
 });
 
-test.each(['', 'кот'])(
-  'what is written elsewhere while files are chosen is there when they are out (caption: "%s")',
-  async (caption) => {
-    const desktop = await open({ protectedChats: { sendAttachments: async () => '' } });
+test.each([
+  ['write', 'send'],
+  ['write', 'caption', 'send'],
+  ['caption', 'write', 'send'],
+  ['caption', 'send', 'write'],
+] as const)(
+  'what is written elsewhere while files are chosen is there when they are out: %s, %s, %s',
+  async (...steps) => {
+    const { calls, call } = held<string>();
+    const protectedChats = { sendAttachments: call as ProtectedChats['sendAttachments'] };
+    const [desktop, phone] = [await open({ protectedChats }), await open()];
+    // Its user is at the phone.
+    desktop.isTyping = false;
     const composer = desktop.composer(SAFE);
     composer.show();
     composer.addFiles([picture('кот.jpg')]);
-    const phone = await open();
-    phone.write(SAFE, 'написано в дороге');
-    await pause();
-    desktop.hearOfDraft(SAFE);
-    await pause();
-    if (caption) composer.changeCaption(caption, []);
-    void composer.sendAttachments(false);
+    const play = {
+      caption: async () => composer.changeCaption('кот', []),
+      send: async () => void composer.sendAttachments(false),
+      async write() {
+        phone.hearOfDraft(SAFE);
+        await pause();
+        phone.write(SAFE, 'написано в дороге');
+        await pause();
+        desktop.hearOfDraft(SAFE);
+      },
+    };
+    for (const step of steps) {
+      await play[step]();
+      await pause();
+    }
+    calls[0]!.resolve('');
     await pause();
     expect(desktop.text(SAFE)).toBe('написано в дороге');
     expect(service.draft(SAFE).value?.text).toBe('написано в дороге');

@@ -201,19 +201,24 @@ export class MessageComposer implements Composer, DraftFollower {
     if (!this.hasStore && draft.text) store.edit(key, this.stored);
     this.hasStore = true;
     const { conflict = null } = store.entry(key);
-    const value = store.value(key);
+    const [value, stored] = [store.value(key), this.stored];
     // A draft without text isn't stored, so a reply chosen here stays.
-    const isSame = (!draft.text && !value.text) || canonicalJson(writtenOf(value)) === canonicalJson(draft);
-    if (this.hasFiles) {
-      if (!draft.text) this.below = value.text ? value : null;
-    } else if (!isSame) this.take(value);
+    const isSame =
+      (!stored.text && !value.text) || canonicalJson(writtenOf(value)) === canonicalJson(writtenOf(stored));
+    if (!isSame) {
+      if (!this.hasFiles) this.take(value);
+      // What another device has written over a caption waits below it.
+      else if (value.text || !draft.text) this.below = value.text ? value : null;
+    }
     this.refresh({ draftConflict: conflict });
   }
 
   keepReturned(value: DraftValue): boolean {
     if (!this.hasFiles) return false;
     this.below = this.below ? withTextBelow(this.below, value) : value;
-    this.saveDraft();
+    // A caption that is on its way comes back by itself if it has to.
+    const kept = this.isSending ? this.below : this.stored;
+    this.services.drafts.store(this.key)?.edit(this.key, kept);
     return true;
   }
 
@@ -394,8 +399,7 @@ export class MessageComposer implements Composer, DraftFollower {
     const { taken, error } = pickFiles(files, !this.isPlain);
     this.state.setState({ attachmentError: error, attachmentsUnsent: false });
     if (taken.length === 0) return false;
-    this.begin();
-    this.draft = asMarkdown(this.draft);
+    this.write(asMarkdown(this.draft));
     this.services.files.forgetLost(this.key);
     this.refresh({ composerFiles: [...this.state.getState().composerFiles, ...taken] });
     return true;
@@ -445,6 +449,8 @@ export class MessageComposer implements Composer, DraftFollower {
     const { services, draft, below, partnerId } = this;
     const { chatId } = this.target;
     if (!chatId || this.isSending || !this.hasFiles) return;
+    // Else the caption would take along what another device has written over it.
+    this.saveDraft();
     this.isSending = true;
     this.refresh({ attachmentError: null });
     try {
