@@ -20,7 +20,7 @@ function show(messages: Message[], rights: Partial<MessageView> = {}, chats = [{
       isPinned={(id) => id === 'pinned'}
       pinBusyMessageId={null}
       quickReactions={() => ['👍', '🔥']}
-      forwardTargets={() => chats}
+      forwardTargets={() => [...chats]}
     >
       {messages.map((message) => (
         <div key={message.id} id={`message-${message.id}`} data-slot="message-scroller-item" tabIndex={-1}>
@@ -87,4 +87,19 @@ test('the menu closes when its message is deleted', async () => {
   messages[0] = aMessage({ id: 'm', isDeleted: true });
   redraw();
   await waitFor(() => expect(screen.queryByRole('menu')).toBeNull());
+});
+
+test('the chats to forward to keep their places under the pointer while others write', async () => {
+  const chats = [
+    { id: 'a', title: 'Сергей' },
+    { id: 'b', title: 'Олег' },
+  ];
+  const { redraw } = show([aMessage({ id: 'm' })], {}, chats);
+  fireEvent.contextMenu(screen.getByText('Привет'));
+  fireEvent.click(await screen.findByRole('menuitem', { name: 'Переслать' }));
+  await screen.findByRole('menuitem', { name: 'Олег' });
+  chats.reverse();
+  redraw();
+  const names = screen.getAllByRole('menuitem').map(({ textContent }) => textContent);
+  expect(names.filter((name) => chats.some(({ title }) => title === name))).toEqual(['Сергей', 'Олег']);
 });

@@ -111,7 +111,8 @@ function Items({
   // The service doesn't know it yet.
   const isUnsent = !!message.outbox;
   const pinned = isPinned(id);
-  const targets = forwardTargets();
+  // In the list, chats change places with every new message: a click would reach somebody else.
+  const [targets] = useState(forwardTargets);
   return (
     <>
       {!isUnsent && (

@@ -95,6 +95,17 @@ test('a dialog whose messages were deleted meanwhile does not come back with the
   expect(screen.queryByRole('dialog')).toBeNull();
 });
 
+test('the chats to forward to keep their places under the pointer while others write', async () => {
+  const { list } = open({ messages: [aMessage({ id: 'a' })], selectedMessageIds: ['a'] });
+  const chats = ['Сергей', 'Олег'].map((title) => aChat({ id: title, title }));
+  act(() => list.state.setState({ chats }));
+  fireEvent.click(screen.getByRole('button', { name: 'Переслать' }));
+  const dialog = await screen.findByRole('dialog');
+  act(() => list.state.setState({ chats: chats.toReversed() }));
+  const names = [...dialog.querySelectorAll('[aria-live] b')].map(({ textContent }) => textContent);
+  expect(names).toEqual(['Сергей', 'Олег']);
+});
+
 test.each([
   ['the dialog', false, null],
   ['the chat, once its user has left the dialog with it', true, 'Не удалось переслать сообщение'],

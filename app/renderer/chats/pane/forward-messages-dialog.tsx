@@ -47,12 +47,14 @@ function ChatChoice({ chats, onForward, onClose, forwardingTo, onBusy }: ChatCho
   const [input, setInput] = useState('');
   const [query, setQuery] = useState('');
   const [failure, setFailure] = useState<string | null>(null);
+  // In the list, chats change places with every new message: a click would reach somebody else.
+  const [offered] = useState(chats);
   useEffect(() => {
     const timer = setTimeout(() => setQuery(searchKey(input)), TYPING_PAUSE_MS);
     return () => clearTimeout(timer);
   }, [input]);
 
-  const found = chats.filter(({ title, searchAliases = [] }) =>
+  const found = offered.filter(({ title, searchAliases = [] }) =>
     [title, ...searchAliases].some((name) => searchKey(name).includes(query)),
   );
   const forward = async (chatId: string) => {
