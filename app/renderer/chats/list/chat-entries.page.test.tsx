@@ -1,5 +1,5 @@
 import { ApiError } from '@nadri/api-client';
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
@@ -88,6 +88,15 @@ it('shows the last message without its markup, and who is typing in its place', 
   expect(entry(/^Анна/).textContent).toContain('Привет, как дела?');
   act(() => people.setState({ typingUsers: { anna: ['user-anna'] } }));
   expect(entry(/^Анна/).textContent).toContain('печатает…');
+});
+
+it('leaves the chats in their places while one is being clicked', async () => {
+  const places = () => screen.getAllByRole('listitem').map(({ textContent }) => textContent?.slice(0, 4));
+  const before = places();
+  fireEvent.pointerDown(entry(/^Клуб/));
+  act(() => list.state.setState({ chats: chats.toReversed() }));
+  expect(places()).toEqual(before);
+  await waitFor(() => expect(places()).not.toEqual(before));
 });
 
 it.each([

@@ -23,6 +23,8 @@ interface ChatEntriesProps {
 }
 
 const MINUTE_MS = 60_000;
+/** Longer than the button is held down for a click. */
+const PRESS_MS = 500;
 
 /** Times and mutes in the list are exact to the minute. */
 function useMinute(): number {
@@ -34,6 +36,20 @@ function useMinute(): number {
   return now;
 }
 
+/**
+ * The chats as they were when one of them was pressed, for a moment. A new message would put another one under the pointer,
+ * and the click would open none.
+ */
+function useStillWhilePressed(chats: readonly Chat[]) {
+  const [held, setHeld] = useState<{ readonly chats: readonly Chat[] } | null>(null);
+  useEffect(() => {
+    const timer = held && setTimeout(() => setHeld(null), PRESS_MS);
+    return () => clearTimeout(timer ?? undefined);
+  }, [held]);
+  const still = held?.chats ?? chats;
+  return { still, hold: () => setHeld({ chats: still }) };
+}
+
 /** The account's chats in their sections. */
 export function ChatEntries({ selectedChatId, query, onOpen, emptyAction }: ChatEntriesProps) {
   const { list } = useChats();
@@ -43,7 +59,8 @@ export function ChatEntries({ selectedChatId, query, onOpen, emptyAction }: Chat
   const isFirstLoad = useStore(list.state, ({ chatsLoading, loaded }) => chatsLoading && !loaded);
   const chatListError = useStore(list.state, (state) => state.chatListError);
   const chatListMutationError = useStore(list.state, (state) => state.chatListMutationError);
-  const { fixed, pinned, regular } = useMemo(() => chatSections(chats, query), [chats, query]);
+  const { still, hold } = useStillWhilePressed(chats);
+  const { fixed, pinned, regular } = useMemo(() => chatSections(still, query), [still, query]);
   const shown = useMemo(() => [...fixed, ...pinned, ...regular], [fixed, pinned, regular]);
   const [focusedChatId, setFocusedChatId] = useState<string | null>(null);
   const now = useMinute();
@@ -88,6 +105,10 @@ export function ChatEntries({ selectedChatId, query, onOpen, emptyAction }: Chat
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys and the focus are those of the entries inside
     <div
       className={styles.list}
+      onPointerDown={({ currentTarget, target }) => {
+        // The menu of an entry lies elsewhere on the page.
+        if (currentTarget.contains(target as Node)) hold();
+      }}
       onKeyDown={moveFocus}
       onFocus={(event) => setFocusedChatId(event.target.dataset['chatId'] ?? null)}
     >
