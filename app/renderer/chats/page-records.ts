@@ -62,7 +62,11 @@ export class PageRecords<Kind extends PageRecord> {
     prepare: (record: Kind) => Promise<Kind> = async (record) => record,
   ): Promise<void> {
     for (const record of await this.read()) {
-      const own = record.pageId === this.pageId ? undefined : await this.takeOverOne(record, prepare);
+      if (record.pageId === this.pageId) continue;
+      // The next call tries it again.
+      const own = await this.takeOverOne(record, prepare).catch((error) =>
+        console.warn(`[chats] ${this.field} of a page that has ended wait`, error),
+      );
       if (own) taken(own);
     }
   }
