@@ -510,6 +510,8 @@ test('a protected chat shows what must have been read, since it was answered', a
   service.history = ['other', userId, 'other', userId].map((senderUserId, minute) =>
     row(minute, { senderUserId }),
   );
+  // This one may have come from another chat, while nobody looked at this one.
+  service.history.push(row(4, { forward: { snapshot: { textSource: '' }, attribution: null } }));
   const conversation = await service.open('a');
   await conversation.load();
   const own = conversation.state.getState().messages.filter(({ senderId }) => senderId === userId);
@@ -689,6 +691,21 @@ test('only what is new and still unread is announced once the connection is back
   answer();
   await new Promise((resolve) => setTimeout(resolve, 5));
   expect(shown.map(({ body }) => body)).toEqual(['slow']);
+});
+
+test('what others wrote during an outage is announced also where the user has read and written meanwhile', async () => {
+  const unread = (id: string, unreadCount: number) => ({ ...listed(id, 'e2ee_required'), unreadCount });
+  const { service, tell, shown, conversations } = await play(unread('written', 0), unread('read', 1));
+  service.history = [row(1), row(2), row(3, { senderUserId: userId })];
+  service.protectedChats.latestMessage.mockResolvedValue(service.history.at(-1)!);
+  service.protectedChats.notification.mockImplementation(async (...[chatId, sequence]: unknown[]) => ({
+    body: `${chatId} ${sequence}`,
+  }));
+  tell('disconnect', { reason: 'transport close' });
+  conversations.get('read');
+  service.chats = [unread('written', 1), unread('read', 1)];
+  tell('realtime:ready', {});
+  await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(['written 2', 'read 2']));
 });
 
 test('after a weekend with news in all chats, only the first ones are announced', async () => {

@@ -1,6 +1,7 @@
 import type { Chat, ChatCryptoMode, ChatsClient } from '@nadri/api-client';
 import { type CallRecord, callHistoryLabel, isMissedIncomingCall } from '@nadri/shared/calls/call-record';
 import { messagePreviewText } from '@nadri/shared/chat/message-content';
+import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import type { Message } from '../content/message';
 import { readMentions } from '../content/peer-records';
 import { callMessage, readPlainMessage } from '../content/plain-messages';
@@ -25,6 +26,8 @@ import type { ReadByOthers } from './read-by-others';
 const MAX_REMEMBERED = 2_000;
 /** After a weekend there may be news in all chats, each with a notification and a sound. */
 const MOST_MISSED = 5;
+/** By the user in one chat during an outage. */
+const MOST_WRITTEN = 50;
 const TRY_AGAIN_MS = 30_000;
 /** A chat that can't be read by then may fail for ever. */
 const GIVE_UP_MS = 10 * 60_000;
@@ -49,7 +52,7 @@ export interface ChatEventsServices {
   readonly userId: string;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'connected' | 'joinChat'>;
   readonly chatsApi: Pick<ChatsClient, 'getReactions'>;
-  readonly protectedChats: Pick<ProtectedChats, 'latestMessage'>;
+  readonly protectedChats: Pick<ProtectedChats, 'latestMessage' | 'recentHistory'>;
   readonly list: AccountChatList;
   readonly conversations: {
     peek(chatId: string): AccountConversation | undefined;
@@ -188,7 +191,7 @@ export class ChatEvents implements AccountPart {
 
   /** The newest message of the first chats that have more unread ones than when the connection was lost. */
   private async announceMissed(): Promise<void> {
-    const { realtime, list, notifier, protectedChats, isVisible } = this.services;
+    const { realtime, list, conversations, notifier, isVisible } = this.services;
     const { missed } = this;
     // If the connection is lost again, the next one announces all of it.
     if (!missed || !realtime.connected) return;
@@ -198,10 +201,12 @@ export class ChatEvents implements AccountPart {
     for (const { id } of chats.filter((chat) => !isChatMuted(chat))) {
       if (missed.announced === MOST_MISSED) return;
       const { unreadCount = 0, lastMessageAt } = missed.before.get(id) ?? {};
+      // What was unread in an open one may have been read since.
+      const unreadBefore = conversations.peek(id) ? 0 : unreadCount;
       // Others take a while to be read, and the user may read this one meanwhile.
-      const isNew = () => (list.find(id)?.unreadCount ?? 0) > unreadCount && !isVisible(id);
+      const isNew = () => (list.find(id)?.unreadCount ?? 0) > unreadBefore && !isVisible(id);
       if (chatCryptoModes[id] === 'legacy_plain' || !isNew()) continue;
-      const newest = await protectedChats.latestMessage(id).catch((error) => {
+      const newest = await this.newestOfOthers(id).catch((error) => {
         isCutOff ||= isCryptoNetworkError(error);
         return null;
       });
@@ -213,6 +218,15 @@ export class ChatEvents implements AccountPart {
     }
     // The connection was lost again, or is still bad, and with it perhaps some of the messages.
     if (this.missed || (isCutOff && Date.now() - this.connectedAt < GIVE_UP_MS)) this.missed = missed;
+  }
+
+  /** What the user wrote without a connection may have gone out since, and then stands below it. */
+  private async newestOfOthers(chatId: string): Promise<HistoryMessage | null | undefined> {
+    const { userId, protectedChats } = this.services;
+    const newest = await protectedChats.latestMessage(chatId);
+    if (newest?.senderUserId !== userId) return newest;
+    const recent = await protectedChats.recentHistory(chatId, MOST_WRITTEN);
+    return recent.findLast(({ senderUserId, deletedAt }) => senderUserId !== userId && !deletedAt);
   }
 
   /** A protected chat ignores events that are not encrypted. */
