@@ -44,8 +44,10 @@ export class ProtectedMessages {
 
   read(history: readonly ReadableMessage[]): Message[] {
     const byId = new Map(history.map((row) => [row.messageId, row]));
-    // The service reports reading only once, but a user who writes has read what stands above.
-    const answer = history.findLast(({ senderUserId }) => senderUserId !== this.context.user.id);
+    // The service reports reading only once, but a user who writes has read what stands above. Forwarding opens no chat.
+    const answer = history.findLast(
+      ({ senderUserId, forward }) => senderUserId !== this.context.user.id && !forward,
+    );
     if (answer) this.readByOther(answer.createdAt);
     const messages = history.map((row) => {
       const quoted = row.reply ? byId.get(row.reply.messageId) : undefined;
