@@ -2,8 +2,8 @@ import { isPlainRecord } from '../values';
 import { copyJson, type ProtectedJsonCodec } from './protected-json-state';
 
 /**
- * An entry with one of these is no draft: it records a message with files that is being sent, or messages that are being deleted
- * or forwarded. Null ends it.
+ * An entry with one of these is no draft: it records a message with files that is being sent, or messages that are being
+ * deleted or forwarded. Null ends it.
  */
 export const RECORD_FIELDS = ['files', 'changes'] as const;
 
