@@ -230,17 +230,17 @@ export class Actions {
   }
 
   /**
-   * Before anything is asked: the service may take long to answer, and if the application ended meanwhile, the next start
-   * would send them. What is encrypted already may have arrived, and stays until the service says so.
+   * Before the service is asked and the files are read: both may take long, and if the application ended meanwhile, the next
+   * start would send them. What is encrypted already may have arrived, and stays until the service says so.
    */
   private async forgetFiles(chatId: string, onlyId: string | undefined): Promise<Unsent[]> {
     const { pending } = await this.link.store.attachment_upload_status({ chatId });
-    // A text waits for no large files to be read.
-    const files = pending && (!onlyId || pending.messageId === onlyId) && (await this.unsentFiles(chatId));
-    if (!files || (await this.log.delivery.storedMessage(chatId, files.messageId))) return [];
-    const { clientEventId } = files;
+    if (!pending || (onlyId && pending.messageId !== onlyId)) return [];
+    if (await this.log.delivery.storedMessage(chatId, pending.messageId)) return [];
+    const clientEventId = await this.attachments.eventIdOf(pending);
     const event = { chatId, clientEventId, isUnencrypted: true };
-    return (await this.link.store.cancel_local_send(event)).cancelled ? [files] : [];
+    const { cancelled, objectIds = [] } = await this.link.store.cancel_local_send(event);
+    return cancelled ? [{ ...pending, clientEventId, attachmentObjectIds: objectIds, isUpload: true }] : [];
   }
 
   private async cancelUnsent(

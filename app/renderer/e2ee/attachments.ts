@@ -178,7 +178,7 @@ export class Attachments {
   }
 
   /** Uploads of earlier versions are given one now. */
-  async eventIdOf({ messageId, clientEventId }: PendingAttachmentUpload): Promise<string> {
+  async eventIdOf({ messageId, clientEventId }: HeldFiles & { clientEventId?: string }): Promise<string> {
     if (clientEventId) return clientEventId;
     const event = { messageId, clientEventId: crypto.randomUUID() };
     return (await this.link.store.attachment_upload_bind(event)).clientEventId;

@@ -127,9 +127,10 @@ test('files that are taken back right before closing are forgotten, unless they 
   const put = stopAt(device, /^before PUT /);
   send('не тому').catch(() => {});
   await put.reached;
+  // Large files take long to be read, and the upload isn't answered. Closing waits for neither.
+  stopAt(device, /^before core\.attachment_upload_get$/);
   void device.transport.cancelPending(id);
-  // The service has heard of nothing yet: the upload isn't answered.
-  await finishBeforeClosing();
+  await Promise.race([finishBeforeClosing(), new Promise((resolve) => setTimeout(resolve, 1_200))]);
   device.restart();
   await device.read(id);
   expect(await boris.device.read(id)).toEqual(['уже там']);

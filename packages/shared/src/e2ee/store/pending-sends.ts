@@ -153,7 +153,9 @@ export const pendingSendOperations = {
     if (isDeferred) next = withoutDeferred(next, chatId);
     if (isUpload) next = without(next, chatId, 'attachmentUpload');
     const cancelledSendIds = [...cancelled].slice(-REMEMBERED_CANCELLATIONS);
-    return { result: { cancelled: true }, next: { ...next, cancelledSendIds } };
+    const objectIds = attachmentObjectIds(isUpload ? upload?.attachments : []);
+    const result = input.isUnencrypted ? { cancelled: true, objectIds } : { cancelled: true };
+    return { result, next: { ...next, cancelledSendIds } };
   },
 } satisfies StoreFamily;
 

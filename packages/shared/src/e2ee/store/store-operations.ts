@@ -410,12 +410,12 @@ export interface StoreOperations {
     expectedSequence: number;
     expectedEpoch: number;
   }): Promise<{ pending: Omit<OfferedSend, 'payload'> }>;
-  /** With `isUnencrypted` only files that are still going up, and no message that may have arrived. */
+  /** With `isUnencrypted` only files that are still going up, whose ids it returns, and no message that may have arrived. */
   cancel_local_send(input: {
     chatId: string;
     clientEventId: string;
     isUnencrypted?: boolean;
-  }): Promise<{ cancelled: boolean }>;
+  }): Promise<{ cancelled: boolean; objectIds?: string[] }>;
   /** The event holds up no other chat from now on. */
   set_aside(input: { chatId: string; clientEventId: string }): Promise<{ setAside: boolean }>;
   /** Back to where it was before it was set aside. */
