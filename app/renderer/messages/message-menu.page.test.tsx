@@ -103,3 +103,14 @@ test('the chats to forward to keep their places under the pointer while others w
   const names = screen.getAllByRole('menuitem').map(({ textContent }) => textContent);
   expect(names.filter((name) => chats.some(({ title }) => title === name))).toEqual(['Сергей', 'Олег']);
 });
+
+test('a space in a name that is typed slowly forwards nothing', async () => {
+  const { actions } = show([aMessage({ id: 'm' })]);
+  fireEvent.contextMenu(screen.getByText('Привет'));
+  fireEvent.click(await screen.findByRole('menuitem', { name: 'Переслать' }));
+  const chat = await screen.findByRole('menuitem', { name: 'Борис' });
+  fireEvent.keyDown(chat, { key: ' ' });
+  expect(actions.forward).not.toHaveBeenCalled();
+  fireEvent.keyDown(chat, { key: 'Enter' });
+  expect(actions.forward).toHaveBeenCalledWith('m', 'b');
+});

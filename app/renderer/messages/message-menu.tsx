@@ -160,7 +160,13 @@ function Items({
       <MenuSeparator />
       <SubMenu label="Переслать" icon={<Forward />} disabled={isUnsent || targets.length === 0}>
         {targets.map((chat) => (
-          <MenuItem key={chat.id} icon={<MessageSquare />} onClick={() => actions.forward(id, chat.id)}>
+          <MenuItem
+            key={chat.id}
+            icon={<MessageSquare />}
+            // Names can be typed here. After a pause, their space would choose a chat before its name is complete.
+            onKeyDown={(event) => event.key === ' ' && event.preventDefault()}
+            onClick={() => actions.forward(id, chat.id)}
+          >
             {chat.title}
           </MenuItem>
         ))}
