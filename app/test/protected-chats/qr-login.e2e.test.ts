@@ -123,3 +123,13 @@ test('who has asked by codes in vain can have the code on the screen scanned', a
   while (!(await qrLoginOf(phone).advanceLogin())) await qrLoginOf(computer).loginHistoryReady(request.id);
   expect(await computer.read(chatId)).toEqual(['привет']);
 });
+
+test('a computer hears that its user has declined the history after all', async () => {
+  const computer = await signIn(world, phone);
+  await trustOf(phone).cancelQrInvitation();
+  const { invitation } = await trustOf(phone).createQrInvitation();
+  const request = await trustOf(computer).createTransfer(JSON.stringify(invitation));
+  expect(await qrLoginOf(computer).loginHistoryReady(request.id)).toBe(false);
+  await trustOf(phone).decide(request, false, undefined, true);
+  await expect(qrLoginOf(computer).loginHistoryReady(request.id)).rejects.toThrow('declined');
+});

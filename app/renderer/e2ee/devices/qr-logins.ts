@@ -122,7 +122,10 @@ export class QrLogins {
       await this.log.keyPackages.ensureKeyPackage();
     }
     const answer = await this.transfers.consumeTransfer();
-    return 'completed' in answer;
+    if ('completed' in answer) return true;
+    // The user would wait until the invitation expires.
+    if (answer.status === 'declined') throw new Error('The history was declined');
+    return false;
   }
 
   async acknowledgeLogin(id: string): Promise<void> {
