@@ -1257,6 +1257,68 @@ test.each([
   },
 );
 
+/** Files with a caption are chosen on one device, and their user is at another one. */
+async function captionAndPhone() {
+  const { calls, call } = held<string>();
+  const protectedChats = { sendAttachments: call as ProtectedChats['sendAttachments'] };
+  const [desktop, phone] = [await open({ protectedChats }), await open()];
+  desktop.isTyping = false;
+  const composer = desktop.composer(SAFE);
+  composer.addFiles([picture('кот.jpg')]);
+  composer.changeCaption('кот', []);
+  await pause();
+  const write = async (text: string) => {
+    phone.hearOfDraft(SAFE);
+    await pause();
+    phone.write(SAFE, text);
+    await pause();
+    desktop.hearOfDraft(SAFE);
+    await pause();
+  };
+  const send = async () => {
+    void composer.sendAttachments(false);
+    await pause();
+    return calls.at(-1)!;
+  };
+  return { desktop, write, send };
+}
+
+test('what another device has written over a caption and sent does not come back after the files', async () => {
+  const { desktop, write, send } = await captionAndPhone();
+  await write('написано в дороге');
+  await write('');
+  (await send()).resolve('');
+  await pause();
+  expect([desktop.text(SAFE), service.draft(SAFE).value]).toEqual(['', null]);
+});
+
+test('what another device has written over a caption stays though the response for the files is lost', async () => {
+  const { desktop, write, send } = await captionAndPhone();
+  await write('написано в дороге');
+  (await send()).reject(new TypeError('Failed to fetch'));
+  await pause();
+  // The message has ended the draft.
+  await write('');
+  (await send()).resolve('');
+  await pause();
+  expect(desktop.text(SAFE)).toBe('написано в дороге');
+});
+
+test('a caption does not come back because the message that it replies to was deleted on its way', async () => {
+  const { calls, call } = held<string>();
+  const protectedChats = { sendAttachments: call as ProtectedChats['sendAttachments'] };
+  const composer = (await open({ protectedChats })).composer(SAFE);
+  composer.startReply('m1', { id: 'm1', senderId: 'boris', text: 'где?', isDeleted: false });
+  composer.addFiles([picture('кот.jpg')]);
+  composer.changeCaption('вот', []);
+  void composer.sendAttachments(false);
+  composer.messageDeleted('m1');
+  await pause();
+  calls[0]!.resolve('');
+  await pause();
+  expect(composer.state.getState().text).toBe('');
+});
+
 test('closing the dialog brings the caption back; nothing is dropped into an edit', async () => {
   const window = await open();
   const composer = window.composer(PLAIN);

@@ -208,9 +208,14 @@ export class MessageComposer implements Composer, DraftFollower {
     if (!isSame) {
       if (!this.hasFiles) this.take(value);
       // What another device has written over a caption waits below it.
-      else if (value.text || !draft.text) this.below = value.text ? value : null;
+      else if (!draft.text || !this.isOfCaption(value)) this.below = value.text ? value : null;
     }
     this.refresh({ draftConflict: conflict });
+  }
+
+  /** While the caption goes out, its reply may change here, and its draft ends with it, also when the response is lost. */
+  private isOfCaption({ text }: DraftValue): boolean {
+    return text ? text === this.stored.text : this.isSending || this.state.getState().attachmentsUnsent;
   }
 
   keepReturned(value: DraftValue): boolean {
