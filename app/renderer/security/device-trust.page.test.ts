@@ -382,8 +382,6 @@ it('whoever confirms a reset that another tab has found to be too late can give 
   await trust.prepareAccountReset('password');
   services.transport.completeAccountReset.mockRejectedValue(new Error('Account confirmation required'));
   await trust.completeAccountReset();
-  expect(state()).toMatchObject({ resetProofExpired: true });
-  await trust.restartAccountReset();
   expect(state()).toMatchObject({ accountResetOpen: true, resetChallengeReady: false });
 });
 

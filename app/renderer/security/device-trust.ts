@@ -37,8 +37,6 @@ const NOTIFICATION = {
   kind: 'message',
 } as const;
 
-/** The last one when a pass or another tab has given the reset up. */
-const PASSWORD_NEEDED = /ACCOUNT_PROOF_EXPIRED|ROSTER_CHANGED|Account confirmation required/;
 const RESET_GOES_ON =
   'Связь прервалась. Новые ключи подключатся сами, как только она появится: отменить это уже нельзя.';
 const RESET_DISABLED =
@@ -223,7 +221,7 @@ export class DeviceTrust implements AccountPart {
       if (text.includes('ACCOUNT_RESET_DISABLED')) {
         this.change({ accountResetAvailable: false, actionError: RESET_DISABLED });
       } else {
-        const resetProofExpired = PASSWORD_NEEDED.test(text);
+        const resetProofExpired = text.includes('ACCOUNT_PROOF_EXPIRED') || text.includes('ROSTER_CHANGED');
         const actionError = text === RESET_GOES_ON ? text : ACTION_FAILED;
         this.change({ resetProofExpired, actionError });
       }
@@ -382,6 +380,8 @@ export class DeviceTrust implements AccountPart {
         if (await this.isAdmittedSince(succeed)) return;
         await this.actionTransport.completeAccountReset();
       } catch (error) {
+        // A pass or another tab has given the reset up: the password is asked for again.
+        if (errorText(error) === 'Account confirmation required') this.change({ resetChallengeReady: false });
         if (!isCryptoNetworkError(error)) throw error;
         const { pending } = await this.services.store.account_reset_status();
         // Like a restore: it is signed, and the passes send it until the service has it.
