@@ -601,7 +601,7 @@ test('what a bad connection keeps from being read at first is announced a little
 });
 
 test('the list is not read again and again for ever because of a chat that can never be read', async () => {
-  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+  vi.useFakeTimers({ toFake: ['performance', 'setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());
   const { service, tell } = await play(listed('a', 'e2ee_required'));
   const { latestMessage } = service.protectedChats;

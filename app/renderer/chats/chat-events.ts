@@ -78,6 +78,7 @@ export class ChatEvents implements AccountPart {
   /** Chats as they were when the connection was lost, until what came meanwhile has been announced. */
   private missed: { readonly before: ReadonlyMap<string, Chat>; announced: number } | null = null;
   private readonly announcing = new SingleRun(() => this.announceMissed());
+  /** On the monotonic clock. */
   private connectedAt = 0;
   private tryingAgain: ReturnType<typeof setInterval> | undefined;
 
@@ -165,7 +166,7 @@ export class ChatEvents implements AccountPart {
   /** Events that were missed without a connection are not repeated. */
   private connected(): void {
     const { list, conversations } = this.services;
-    this.connectedAt = Date.now();
+    this.connectedAt = performance.now();
     this.joinListedChats();
     clearInterval(this.tryingAgain);
     // A hidden window would not try again before the next event.
@@ -217,7 +218,7 @@ export class ChatEvents implements AccountPart {
       missed.announced += 1;
     }
     // The connection was lost again, or is still bad, and with it perhaps some of the messages.
-    if (this.missed || (isCutOff && Date.now() - this.connectedAt < GIVE_UP_MS)) this.missed = missed;
+    if (this.missed || (isCutOff && performance.now() - this.connectedAt < GIVE_UP_MS)) this.missed = missed;
   }
 
   /** What the user wrote without a connection may have gone out since, and then stands below it. */
