@@ -37,6 +37,7 @@ test.each([
   [new Error('SECURITY_CHAT_PARTNER'), 'SEND_OTHER_PARTNER'],
   [new Error('Crypto identity missing'), 'SEND_LOCAL_IDENTITY'],
   [new Error('SECURITY_TRANSFER_CONFIRMATION_REQUIRED'), 'SEND_DEVICE_UNCONFIRMED'],
+  [new Error('SECURITY_BOOTSTRAP_PENDING'), 'SEND_DEVICE_UNCONFIRMED'],
   [new Error('Crypto API GET /crypto/welcomes 403: Device is not trusted'), 'SEND_DEVICE_UNCONFIRMED'],
   [new ChatWaitingError(existingChatPeerWaiting), 'SEND_PEER_REQUIRED'],
   [new ChatWaitingError(existingChatKeyWaiting), 'SEND_GROUP_KEYS_REQUIRED'],
