@@ -608,6 +608,7 @@ it('keeps the order in which the user puts pinned channels while another one is 
   service.api.reorderPinnedChannels = reorder;
   void communities.togglePin(channel('club', 'c', 2));
   void communities.movePinned('club', 'b', 'a');
+  void communities.togglePin(channel('other', 'x', 0));
   for (const shown of ['ba', 'bac', 'bac']) {
     await vi.advanceTimersByTimeAsync(800);
     expect(state().pinnedChannelIds['club']).toEqual([...shown]);

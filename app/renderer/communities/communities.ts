@@ -140,7 +140,8 @@ export class Communities implements AccountPart {
   private readonly untold = new Map<string, NonNullable<CommunitiesState['actionError']>>();
   private readonly leavingWarnings: Warnings;
   private readonly handOver: HandOver;
-  private lastPinChange: Promise<void> = Promise.resolve();
+  /** By community. */
+  private readonly lastPinChanges = new Map<string, Promise<void>>();
   private readonly members: ChannelMembers;
   private pause: ReturnType<typeof setTimeout> | null = null;
   /** What is read after the pause. */
@@ -517,7 +518,7 @@ export class Communities implements AccountPart {
       const moved = channelIds.filter((id) => pinned.includes(id));
       const order = [...moved, ...pinned.filter((id) => !moved.includes(id))];
       // What the user has moved since is shown already.
-      const show = () => move === this.lastPinChange && this.setPins(communityId, order);
+      const show = () => move === this.lastPinChanges.get(communityId) && this.setPins(communityId, order);
       show();
       try {
         await this.api.reorderPinnedChannels(communityId, order);
@@ -533,11 +534,13 @@ export class Communities implements AccountPart {
   /** One after the other, since each response replaces all pins. */
   private changePins(communityId: string, change: () => Promise<void>): Promise<void> {
     this.state.setState({ actionError: null });
-    this.lastPinChange = this.lastPinChange.then(change).catch(async (error) => {
+    const before = this.lastPinChanges.get(communityId) ?? Promise.resolve();
+    const last = before.then(change).catch(async (error) => {
       this.fail(communityId, 'Не удалось изменить закреплённые каналы', error);
       await this.loadPins(communityId);
     });
-    return this.lastPinChange;
+    this.lastPinChanges.set(communityId, last);
+    return last;
   }
 
   private loadPins(communityId: string): Promise<void> {
