@@ -48,6 +48,8 @@ export class CryptoCoordination {
   readonly newKeysDue = new Map<string, number>();
   /** On the monotonic clock, by account, chat and the device that asks to be let in again: until when no message tries it. */
   readonly backInTries = new Map<string, number>();
+  /** On the monotonic clock, by account, chat and device: since when the service has failed to let it in. */
+  readonly deniedSince = new Map<string, number>();
   /** By chat and event: when a member whose welcome is missing was let in. */
   readonly admissionTimes = new Map<string, number>();
   /** By origin and account. */

@@ -97,16 +97,28 @@ test.each(['a member who asks to be let in again', 'a newcomer'])(
     const { fetch } = anna.services;
     anna.services.fetch = async (url, init) =>
       url.endsWith('/key-packages/consume') ? Response.json({}, { status: 500 }) : fetch(url, init);
+    // It may only have failed for a moment.
+    await expect(anna.transport.send(chatId, 'дальше')).rejects.toThrow('500');
+    const start = performance.now();
+    const clock = vi.spyOn(performance, 'now').mockReturnValue(start + 61_000);
     await anna.transport.send(chatId, 'дальше');
     expect(await clara.read(chatId)).toEqual(['начало', 'дальше']);
     anna.services.fetch = fetch;
-    const later = performance.now() + 61_000;
-    const clock = vi.spyOn(performance, 'now').mockReturnValue(later);
+    clock.mockReturnValue(start + 122_000);
     await anna.transport.send(chatId, 'все здесь');
     clock.mockRestore();
     expect((await (who === 'a newcomer' ? dmitri : boris).read(chatId)).at(-1)).toBe('все здесь');
   },
 );
+
+test('who asks to be let in again misses nothing when the service fails for a moment', async () => {
+  const [clara] = await world.registerAll('Клара');
+  const { anna, boris, chatId } = await beginWithoutBoris(clara);
+  world.service.faults!.add({ method: 'POST', path: 'key-packages/consume$', status: 503 });
+  await expect(anna.transport.send(chatId, 'важное')).rejects.toThrow('503');
+  await anna.transport.send(chatId, 'важное');
+  expect(await boris.read(chatId)).toEqual(['начало', 'важное']);
+});
 
 test('a message goes out at once though the service has once said that its only reader waits', async () => {
   const [anna, boris] = await world.registerAll('Анна', 'Борис');

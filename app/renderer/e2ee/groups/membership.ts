@@ -41,10 +41,9 @@ const WITHOUT_KEYS_MS = 10 * 60_000;
 /** When the service lists keys of a device but gives out none: another member may have claimed them and not used them. */
 const DENIED_KEYS_MS = 60_000;
 const NEXT_TRY_MS = 60_000;
+/** Whoever is outside may never read what is written meanwhile, so a service that fails gets some time to recover. */
+const RECOVERY_MS = 60_000;
 const COMMIT_FAILED = 'Crypto Commit preparation failed';
-
-/** The service denies the keys of this device alone, perhaps for ever. Without a response nothing else would go out either. */
-const isDenied = (error: unknown): boolean => !isConflict(error) && apiFailureStatus(error) !== undefined;
 
 const asOffer = ({ id, bytes }: KeyPackage) => ({ keyPackage: bytes, keyPackageId: id });
 
@@ -54,6 +53,12 @@ interface Guest {
   deviceId: string;
   state: ChatCryptoState;
   rosters: readonly ChatRoster[];
+}
+
+/** Why a device can't be let in again. */
+interface Failure {
+  deviceId: string;
+  error: unknown;
 }
 
 /** How this device gets up to date with a group, and the versions of the rosters that a change is bound to. */
@@ -158,7 +163,7 @@ export class Membership {
         claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters, keysDue);
       } catch (error) {
         // A device without keys keeps nobody from writing to the others.
-        const isWithoutKeys = isKeyWaitingText(errorText(error)) || isDenied(error);
+        const isWithoutKeys = isKeyWaitingText(errorText(error)) || this.isDenied(chatId, deviceId, error);
         if (!isWithoutKeys || !this.isDispensable(guest)) throw error;
         return this.leaveOut(guest, error);
       }
@@ -166,6 +171,7 @@ export class Membership {
       const offer = { membershipAction: 'add', targetDeviceId: deviceId, ...asOffer(claimed) } as const;
       try {
         await this.commits.commit(chatId, offer, readableVersions(rosters), state);
+        this.link.coordination.deniedSince.delete(this.guestKey(chatId, deviceId));
         return;
       } catch (error) {
         const text = errorText(error);
@@ -176,6 +182,17 @@ export class Membership {
         this.link.forgetAnswers();
       }
     }
+  }
+
+  /** Whether the service keeps this device alone outside, perhaps for ever. Without a response nothing else would go out either. */
+  private isDenied(chatId: string, deviceId: string, error: unknown): boolean {
+    if (isConflict(error) || apiFailureStatus(error) === undefined) return false;
+    if (!isCryptoNetworkError(error)) return true;
+    const { deniedSince } = this.link.coordination;
+    const key = this.guestKey(chatId, deviceId);
+    const since = deniedSince.get(key) ?? performance.now();
+    deniedSince.set(key, since);
+    return performance.now() >= since + RECOVERY_MS;
   }
 
   /** Nobody could write any more if they had to wait for a device that can't be let in. */
@@ -317,7 +334,7 @@ export class Membership {
     await this.serializeMembershipMutation(chatId, async () => {
       await this.follower.catchUp(chatId);
       const failures = mayWait ? await this.refreshMembers(chatId) : [];
-      if (failures.length) throw failures[0];
+      if (failures[0]) throw failures[0].error;
     });
   }
 
@@ -327,13 +344,13 @@ export class Membership {
     waiting.delete(me.id);
     if (!waiting.size) return [];
     const { backInTries } = this.link.coordination;
-    const isDue = (id: string) => performance.now() >= (backInTries.get(this.backInKey(chatId, id)) ?? 0);
+    const isDue = (id: string) => performance.now() >= (backInTries.get(this.guestKey(chatId, id)) ?? 0);
     // The service can make up any number of others.
     const { rosters } = await this.rosters.groupDevices(chatId);
     return readingDevices(rosters).flatMap(({ id }) => (waiting.has(id) && isDue(id) ? id : []));
   }
 
-  private backInKey(chatId: string, deviceId: string): string {
+  private guestKey(chatId: string, deviceId: string): string {
     return `${this.link.userId}:${chatId}:${deviceId}`;
   }
 
@@ -341,25 +358,29 @@ export class Membership {
   private async letBackIn(chatId: string, deviceIds: readonly string[]): Promise<void> {
     await this.serializeMembershipMutation(chatId, async () => {
       await this.follower.catchUp(chatId);
-      const failures = await this.refreshMembers(chatId, deviceIds).catch((error) => [error]);
-      // The next try may succeed at once.
-      const passing = failures.find(
-        (error) => isConflict(error) || (isCryptoNetworkError(error) && !isDenied(error)),
+      const failures = await this.refreshMembers(chatId, deviceIds).catch((error) =>
+        deviceIds.map((deviceId) => ({ deviceId, error })),
       );
-      if (passing) throw passing;
-      if (failures.length) console.warn('[crypto] a device can not be let in again yet', chatId, failures[0]);
+      // The next try may succeed at once.
+      const [passing] = failures.filter(
+        ({ deviceId, error }) =>
+          isConflict(error) || (isCryptoNetworkError(error) && !this.isDenied(chatId, deviceId, error)),
+      );
+      if (passing) throw passing.error;
+      const [failure] = failures;
+      if (failure) console.warn('[crypto] a device can not be let in again yet', chatId, failure.error);
     });
     const until = performance.now() + NEXT_TRY_MS;
-    for (const id of deviceIds) this.link.coordination.backInTries.set(this.backInKey(chatId, id), until);
+    for (const id of deviceIds) this.link.coordination.backInTries.set(this.guestKey(chatId, id), until);
     this.link.forgetAnswers();
   }
 
   /** One that can't be let in again must not keep the others outside: returns what has failed. */
-  private async refreshMembers(chatId: string, onlyIds?: readonly string[]): Promise<unknown[]> {
-    const failures: unknown[] = [];
-    for (const { id, recipientDeviceId } of await this.groups.welcomeRefreshes(chatId)) {
-      if (onlyIds && !onlyIds.includes(recipientDeviceId)) continue;
-      await this.refreshMember(chatId, id, recipientDeviceId).catch((error) => failures.push(error));
+  private async refreshMembers(chatId: string, onlyIds?: readonly string[]): Promise<Failure[]> {
+    const failures: Failure[] = [];
+    for (const { id, recipientDeviceId: deviceId } of await this.groups.welcomeRefreshes(chatId)) {
+      if (onlyIds && !onlyIds.includes(deviceId)) continue;
+      await this.refreshMember(chatId, id, deviceId).catch((error) => failures.push({ deviceId, error }));
     }
     return failures;
   }
@@ -383,5 +404,6 @@ export class Membership {
     }
     const offer = { targetDeviceId: deviceId, refreshWelcomeId, ...asOffer(keyPackage) };
     await this.commits.commit(chatId, { membershipAction: 'refresh', ...offer }, versions);
+    this.link.coordination.deniedSince.delete(this.guestKey(chatId, deviceId));
   }
 }
