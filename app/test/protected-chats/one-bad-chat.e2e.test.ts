@@ -164,6 +164,17 @@ test.each([
   expect(await anna.read(chatId)).toEqual(['ты где?', 'сейчас']);
 });
 
+test('what others write can be read though the answer to a message was lost, and the service refuses more for now', async () => {
+  const chatId = await world.createGroup([anna, boris]);
+  await boris.read(chatId);
+  world.service.faults!.add({ method: 'POST', path: `${chatId}/events$`, dropAnswer: true });
+  await expect(anna.transport.send(chatId, 'ты где?')).rejects.toThrow();
+  const mend = troubleWriting(chatId, refuseWith(429));
+  await boris.transport.send(chatId, 'здесь');
+  expect(textsOf(await anna.transport.history(chatId))).toEqual(['ты где?', 'здесь']);
+  mend();
+});
+
 test.each([404, 422])(
   'a chat goes on after the service has refused an edit there with %s',
   async (status) => {

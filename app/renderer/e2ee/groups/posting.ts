@@ -101,8 +101,8 @@ export class Posting {
 
   /** The service may take from others what it does not take from here: nothing of theirs can be read while the event waits. */
   private async isPlaceTaken(pending: OfferedSend): Promise<boolean> {
-    const [next] = await this.readAfter(pending).catch(() => []);
-    return !!next && next.clientEventId !== pending.clientEventId;
+    const events = await this.readAfter(pending).catch(() => []);
+    return events.some(({ clientEventId }) => clientEventId !== pending.clientEventId);
   }
 
   private readAfter({ chatId, expectedSequence }: OfferedSend): Promise<CryptoEvent[]> {
