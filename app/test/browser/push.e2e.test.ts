@@ -227,3 +227,20 @@ it('keeps nothing for whoever uses the browser next, however the session ended',
   await expect.poll(records).toBe(0);
   await page.getByRole('heading', { name: 'Заметки' }).waitFor();
 });
+
+it('ends the notifications of whoever closes the tab while signing out without a connection', async () => {
+  const { page, trip } = await openNotes();
+  await boris.post(`/chats/${trip}/messages`, { text: 'выходим в шесть' });
+  await expect.poll(() => shown(page)).toHaveLength(1);
+  const worker = context.serviceWorkers()[0]!;
+  await worker.evaluate(`PushManager.prototype.getSubscription = async () => ({
+    unsubscribe: async () => { self.isUnsubscribed = true; },
+  })`);
+  service.faults?.add({ method: 'POST', path: '/auth/logout-session', status: 503 });
+  // The last words are held up, and the tab is closed meanwhile.
+  await page.route('**/crypto/**', () => {});
+  await signOut(page);
+  await page.close();
+  await expect.poll(() => worker.evaluate('self.isUnsubscribed')).toBe(true);
+  await expect.poll(() => worker.evaluate('registration.getNotifications()')).toEqual([]);
+});

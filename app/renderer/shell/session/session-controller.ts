@@ -45,7 +45,7 @@ export interface SessionDependencies {
   refresher: Pick<SessionRefresher, 'refresh' | 'cancel' | 'expireCurrentSession'>;
   /** Brings to the service what the user has just written. */
   finishAccount?(): Promise<void>;
-  webPush?: Pick<WebPushController, 'unbind' | 'rebind'> | undefined;
+  webPush?: Pick<WebPushController, 'unbind' | 'endAtOnce' | 'rebind'> | undefined;
   // In a browser only
   offline?:
     | Pick<
@@ -467,6 +467,7 @@ export class SessionController {
   /** Doesn't wait for the service. If it can't be told now, the next start tries again. */
   private async leaveAtOnce(account: AccountServices | null, allSessions = false): Promise<void> {
     const request = this.endSession(account, allSessions).catch(() => {});
+    this.services.webPush?.endAtOnce();
     this.discard(null);
     // Its services are closed last, or the request would be taken back.
     this.set({ account: null });

@@ -384,7 +384,7 @@ it('opens no workspace for a slow sign-in that may still fail', async () => {
 
 it('asks to be notified again when a sign-out could not be confirmed', async () => {
   const { authApi, services } = controller(stored);
-  const webPush = { unbind: vi.fn(), rebind: vi.fn() };
+  const webPush = { unbind: vi.fn(), endAtOnce: vi.fn(), rebind: vi.fn() };
   const session = new SessionController({ ...services, webPush });
   await session.handleAuthSuccess(tokenOf('anna'));
   authApi.logoutSession.mockRejectedValueOnce(new Error('offline'));
@@ -608,7 +608,7 @@ it.each([
   ['page was left meanwhile, and is shown again', 'hidden'],
 ])('leaves nothing of whoever signs out when their %s', async (_, moment) => {
   const { authApi, services } = controller(stored);
-  const webPush = { unbind: vi.fn(), rebind: vi.fn() };
+  const webPush = { unbind: vi.fn(), endAtOnce: vi.fn(), rebind: vi.fn() };
   const end = async () => {
     services.removeToken();
     session.handleSessionExpired();
@@ -698,7 +698,7 @@ it.each([
 
 it('ends all sessions also for whoever closes the tab before the service was asked', async () => {
   const { authApi, services } = controller(stored);
-  const webPush = { unbind: () => new Promise<void>(() => {}), rebind: async () => {} };
+  const webPush = { unbind: () => new Promise<void>(() => {}), endAtOnce() {}, rebind: async () => {} };
   const session = new SessionController({ ...services, webPush });
   await session.handleAuthSuccess(tokenOf('anna'));
   authApi.logoutAll.mockResolvedValue({});

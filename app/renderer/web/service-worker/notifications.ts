@@ -17,6 +17,10 @@ self.addEventListener('notificationclick', (event) => {
   event.waitUntil(follow(event.notification.data));
 });
 
+self.addEventListener('message', (event) => {
+  if (event.data?.type === 'NADRI_END_NOTIFICATIONS') event.waitUntil(end());
+});
+
 /** Browsers take the right to push away from pages that don't show a notification for each message. */
 async function announce(data: PushMessageData | null): Promise<void> {
   const message = readPushMessage(parse(data));
@@ -28,6 +32,13 @@ async function announce(data: PushMessageData | null): Promise<void> {
   const { title, body, ...context } = message;
   const options = { ...APPEARANCE, body, tag: message.notificationTag, renotify: true, data: context };
   await show(title, options);
+}
+
+async function end(): Promise<void> {
+  const subscription = await self.registration.pushManager.getSubscription();
+  await subscription?.unsubscribe();
+  for (const notification of await inNotificationTurn(() => self.registration.getNotifications()))
+    notification.close();
 }
 
 const show = (title: string, options: NotificationOptions) =>

@@ -265,6 +265,12 @@ export class WebPushController {
     this.state.setState({ ...OFF, permission: Notification.permission });
   }
 
+  /** For a sign-out that can't be waited for. The service worker does it, since the page may be closing. */
+  endAtOnce(): void {
+    if (!this.state.getState().supported) return;
+    navigator.serviceWorker.controller?.postMessage({ type: 'NADRI_END_NOTIFICATIONS' });
+  }
+
   /** For an account whose sign-out has failed: it wants to be notified again. */
   async rebind(client: WebPushClient): Promise<void> {
     if (this.unbound?.client === client) setReturning(this.unbound.preferences);
