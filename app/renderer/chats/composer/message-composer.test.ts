@@ -1283,14 +1283,18 @@ async function captionAndPhone() {
   return { desktop, write, send };
 }
 
-test('what another device has written over a caption and sent does not come back after the files', async () => {
-  const { desktop, write, send } = await captionAndPhone();
-  await write('написано в дороге');
-  await write('');
-  (await send()).resolve('');
-  await pause();
-  expect([desktop.text(SAFE), service.draft(SAFE).value]).toEqual(['', null]);
-});
+test.each(['before the files go out', 'meanwhile'])(
+  'what another device has written over a caption and sent %s does not come back',
+  async (when) => {
+    const { desktop, write, send } = await captionAndPhone();
+    const sendFirst = when === 'meanwhile' && (await send());
+    await write('написано в дороге');
+    await write('');
+    (sendFirst || (await send())).resolve('');
+    await pause();
+    expect([desktop.text(SAFE), service.draft(SAFE).value]).toEqual(['', null]);
+  },
+);
 
 test('what another device has written over a caption stays though the response for the files is lost', async () => {
   const { desktop, write, send } = await captionAndPhone();

@@ -61,6 +61,8 @@ export class MessageComposer implements Composer, DraftFollower {
   private leftAt: Caret | null = null;
   /** While files are chosen: what else the draft has. It is no part of their caption, and waits until their dialog closes. */
   private below: DraftValue | null = null;
+  /** What that was when the caption went out last. */
+  private belowSent: DraftValue | null = null;
   /** A text is being prepared, or files are being sent. */
   private isSending = false;
 
@@ -215,7 +217,7 @@ export class MessageComposer implements Composer, DraftFollower {
 
   /** While the caption goes out, its reply may change here, and its draft ends with it, also when the response is lost. */
   private isOfCaption({ text }: DraftValue): boolean {
-    return text ? text === this.stored.text : this.isSending || this.state.getState().attachmentsUnsent;
+    return text ? text === this.stored.text : this.below === this.belowSent;
   }
 
   keepReturned(value: DraftValue): boolean {
@@ -456,6 +458,7 @@ export class MessageComposer implements Composer, DraftFollower {
     if (!chatId || this.isSending || !this.hasFiles) return;
     // Else the caption would take along what another device has written over it.
     this.saveDraft();
+    this.belowSent = below;
     this.isSending = true;
     this.refresh({ attachmentError: null });
     try {
