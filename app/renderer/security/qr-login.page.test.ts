@@ -4,6 +4,7 @@ import { finishBeforeClosing } from '../core/closing';
 import {
   exportLoginPublicKey,
   generateLoginKeyPair,
+  HISTORY_DECLINED,
   type QrLoginRequest,
   sealLoginEnvelope,
 } from '../e2ee/devices/qr-login';
@@ -85,6 +86,23 @@ it.each([
   expect(saveSession).toHaveBeenCalledWith('access', 'refresh');
   stop();
   expect(post.mock.calls.map(([action]) => action)).not.toContain('cancel');
+});
+
+it('asks no more for a history that the phone has declined, and says how to go on', async () => {
+  vi.setSystemTime(SERVICE_TIME);
+  const loginHistoryReady = vi.fn().mockRejectedValue(new Error(HISTORY_DECLINED));
+  const services = {
+    post: service(),
+    platform: { getToken: () => null, saveSession },
+    createTransport: () => ({ ...transport, loginHistoryReady }),
+  };
+  const login = new QrLogin(services as never, undefined, vi.fn());
+  const stop = login.start();
+  await vi.waitFor(() => expect(login.state.getState().historyFailed).toBe(true));
+  await vi.advanceTimersByTimeAsync(10_000);
+  stop();
+  expect(loginHistoryReady).toHaveBeenCalledTimes(1);
+  expect(login.state.getState().panelError).toContain('повторите подключение');
 });
 
 it('shows no code for a key that the service has put in the place of its own', async () => {

@@ -7,6 +7,7 @@ import { beforeClosing } from '../core/closing';
 import {
   exportLoginPublicKey,
   generateLoginKeyPair,
+  HISTORY_DECLINED,
   LOGIN_KEY_CHANGED,
   loginEnvelopeCode,
   loginKeyDigest,
@@ -308,6 +309,10 @@ export class QrLogin {
         }
       } catch (error) {
         if (this.isOver || this.endsSession(error)) return;
+        if (errorText(error) === HISTORY_DECLINED) {
+          this.change({ panelStatus: '', panelError: TRANSFER_FAILED, historyFailed: true });
+          return;
+        }
         this.change({ panelError: HISTORY_LATE, historyFailed: true });
       }
       await this.wait(POLL_MS);

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
   exportLoginPublicKey,
   generateLoginKeyPair,
+  HISTORY_DECLINED,
   LOGIN_KEY_CHANGED,
   loginEnvelopeCode,
   loginKeyDigest,
@@ -131,5 +132,5 @@ test('a computer hears that its user has declined the history after all', async 
   const request = await trustOf(computer).createTransfer(JSON.stringify(invitation));
   expect(await qrLoginOf(computer).loginHistoryReady(request.id)).toBe(false);
   await trustOf(phone).decide(request, false, undefined, true);
-  await expect(qrLoginOf(computer).loginHistoryReady(request.id)).rejects.toThrow('declined');
+  await expect(qrLoginOf(computer).loginHistoryReady(request.id)).rejects.toThrow(HISTORY_DECLINED);
 });

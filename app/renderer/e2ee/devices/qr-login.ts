@@ -42,6 +42,7 @@ export type QrLoginAction = 'create' | 'create-history' | 'poll' | 'poll-history
 
 /** The service has put another key in the place of the computer's. */
 export const LOGIN_KEY_CHANGED = 'SECURITY_LOGIN_KEY_CHANGED';
+export const HISTORY_DECLINED = 'QR_HISTORY_DECLINED';
 
 const FORMAT = 'nadri-login-v1';
 const RANDOM_UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;

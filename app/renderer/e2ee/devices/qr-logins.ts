@@ -3,7 +3,13 @@ import type { GroupLog } from '../groups/group-log';
 import { apiFailureStatus, errorText } from '../transport-errors';
 import type { Devices } from './devices';
 import { activeDevice } from './devices';
-import { assertScannedKey, parseLoginQr, type QrLoginRequest, sealLoginEnvelope } from './qr-login';
+import {
+  assertScannedKey,
+  HISTORY_DECLINED,
+  parseLoginQr,
+  type QrLoginRequest,
+  sealLoginEnvelope,
+} from './qr-login';
 import type { Transfers } from './transfers';
 
 const QR_LOGIN = '/crypto/qr-login';
@@ -124,7 +130,7 @@ export class QrLogins {
     const answer = await this.transfers.consumeTransfer();
     if ('completed' in answer) return true;
     // The user would wait until the invitation expires.
-    if (answer.status === 'declined') throw new Error('The history was declined');
+    if (answer.status === 'declined') throw new Error(HISTORY_DECLINED);
     return false;
   }
 
