@@ -616,6 +616,19 @@ it('keeps the order in which the user puts pinned channels while another one is 
   expect(reorder).toHaveBeenCalledExactlyOnceWith('club', ['b', 'a', 'c']);
 });
 
+it('keeps a channel that was just pinned when the order of the others can not be saved', async () => {
+  service.stored = [community('club', 'a', 'b', 'c')];
+  service.pins = ['a', 'b'];
+  communities.reload();
+  await settle();
+  service.pin = () => ({ channelIds: ['a', 'b', 'c'] });
+  const refuse = async () => Promise.reject(new TypeError('Failed to fetch'));
+  Object.assign(service.api, { reorderPinnedChannels: refuse, getPinnedChannels: refuse });
+  void communities.togglePin(channel('club', 'c', 2));
+  await communities.movePinned('club', 'b', 'a');
+  expect(state().pinnedChannelIds['club']).toEqual(['a', 'b', 'c']);
+});
+
 it('shows a channel as muted that was muted elsewhere while the mutes were being read', async () => {
   service.emit('disconnect', { reason: 'transport close' });
   const answer = service.hold('getChannelNotificationSettings');

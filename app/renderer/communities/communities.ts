@@ -515,8 +515,11 @@ export class Communities implements AccountPart {
     const move = this.changePins(communityId, async () => {
       // Others may have been pinned or unpinned since.
       const pinned = this.state.getState().pinnedChannelIds[communityId] ?? [];
-      const moved = channelIds.filter((id) => pinned.includes(id));
-      const order = [...moved, ...pinned.filter((id) => !moved.includes(id))];
+      const pinnedAs = (wanted: readonly string[]) => [
+        ...wanted.filter((id) => pinned.includes(id)),
+        ...pinned.filter((id) => !wanted.includes(id)),
+      ];
+      const order = pinnedAs(channelIds);
       // What the user has moved since is shown already.
       const show = () => move === this.lastPinChanges.get(communityId) && this.setPins(communityId, order);
       show();
@@ -524,7 +527,7 @@ export class Communities implements AccountPart {
         await this.api.reorderPinnedChannels(communityId, order);
         show();
       } catch (error) {
-        this.setPins(communityId, before);
+        this.setPins(communityId, pinnedAs(before));
         throw error;
       }
     });
