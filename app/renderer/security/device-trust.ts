@@ -224,6 +224,8 @@ export class DeviceTrust implements AccountPart {
         const resetProofExpired = text.includes('ACCOUNT_PROOF_EXPIRED') || text.includes('ROSTER_CHANGED');
         const actionError = text === RESET_GOES_ON ? text : ACTION_FAILED;
         this.change({ resetProofExpired, actionError });
+        // A pass or another tab has given the reset up: the password is asked for again.
+        if (text === 'Account confirmation required') this.change({ resetChallengeReady: false });
       }
     }
     if (run.isOver) return;
@@ -380,8 +382,6 @@ export class DeviceTrust implements AccountPart {
         if (await this.isAdmittedSince(succeed)) return;
         await this.actionTransport.completeAccountReset();
       } catch (error) {
-        // A pass or another tab has given the reset up: the password is asked for again.
-        if (errorText(error) === 'Account confirmation required') this.change({ resetChallengeReady: false });
         if (!isCryptoNetworkError(error)) throw error;
         const { pending } = await this.services.store.account_reset_status();
         // Like a restore: it is signed, and the passes send it until the service has it.
