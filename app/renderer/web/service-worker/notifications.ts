@@ -35,10 +35,10 @@ async function announce(data: PushMessageData | null): Promise<void> {
 }
 
 async function end(): Promise<void> {
-  const subscription = await self.registration.pushManager.getSubscription();
-  await subscription?.unsubscribe();
   for (const notification of await inNotificationTurn(() => self.registration.getNotifications()))
     notification.close();
+  const subscription = await self.registration.pushManager.getSubscription();
+  await subscription?.unsubscribe();
 }
 
 const show = (title: string, options: NotificationOptions) =>
