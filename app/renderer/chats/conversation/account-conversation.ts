@@ -305,13 +305,12 @@ export class AccountConversation extends ShownConversation implements Conversati
 
   /** Calls the listener when no error waits any more for the user to come back to the chat. */
   private onceRead(listener: () => void): void {
-    const { actionError } = this.state.getState();
-    if (this.isShown || !actionError) {
+    if (this.isShown || !this.state.getState().actionError) {
       listener();
       return;
     }
-    const unsubscribe = this.state.subscribe((state) => {
-      if (state.actionError === actionError) return;
+    const unsubscribe = this.state.subscribe(({ actionError }) => {
+      if (actionError) return;
       unsubscribe();
       listener();
     });

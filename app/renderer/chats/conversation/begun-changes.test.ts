@@ -186,6 +186,22 @@ test.each([
   expect(deleted()).toEqual(comesBack ? ['m1'] : ['m1', 'm1']);
 });
 
+test('of deletions that fail one after the other while their user is away, none is forgotten unread', async () => {
+  const { openPage, deleteMessage, deleted } = await play();
+  const first = await openPage();
+  const leave = first.conversation.show();
+  deleteMessage.mockRejectedValueOnce(new ApiError('Bad gateway', 502));
+  deleteMessage.mockRejectedValueOnce(new ApiError('Bad gateway', 502));
+  const deleting = ['m1', 'm2'].map((id) => first.conversation.deleteMessages([id]));
+  leave();
+  await Promise.all(deleting);
+  await aMoment();
+  first.close();
+  (await openPage()).connect();
+  await vi.waitFor(() => expect(deleted()).toHaveLength(4));
+  expect(deleted().slice(2).sort()).toEqual(['m1', 'm2']);
+});
+
 test('a message stays deleted on screen while its deletion is on its way, whatever becomes of others', async () => {
   const { service, openPage, deleteMessage } = await play();
   Object.assign(service.protectedChats, { pendingStatus: async () => ({ pending: false }) });
