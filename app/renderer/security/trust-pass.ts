@@ -69,6 +69,8 @@ export class TrustRun {
   /** After a start with a request under way, the dialog opens by itself once that has been read. */
   opensOwnRequest = false;
   lastIncomingId = '';
+  /** Requests whose device has asked anew since. The service goes on listing them. */
+  readonly givenUpIds = new Set<string>();
   /** The request that the user has accepted last, and whose device they sit before. */
   acceptedId = '';
   /** The request that the user has turned away from, until another device accepts it. */
@@ -324,7 +326,7 @@ export class TrustPass {
     const { transport, services } = this;
     await transport.ensureRecoveryKey();
     await transport.ensureKeyPackage();
-    const requests = await transport.pending();
+    const requests = this.withoutGivenUp(await transport.pending());
     if (this.isOver) return false;
     const accepted = requests.filter(
       ({ status, authorizerDeviceId }) => status === 'accepted' && authorizerDeviceId === deviceId,
@@ -353,6 +355,14 @@ export class TrustPass {
 
     await this.handOver(this.inTurn(accepted));
     return (await this.backUp()) && groups.isComplete && requests.length === 0;
+  }
+
+  /** The service lists the oldest first. */
+  private withoutGivenUp(requests: readonly TransferRequest[]): TransferRequest[] {
+    const { givenUpIds } = this.run;
+    const latestIds = new Map(requests.map(({ deviceId, id }) => [deviceId, id]));
+    for (const { deviceId, id } of requests) if (latestIds.get(deviceId) !== id) givenUpIds.add(id);
+    return requests.filter(({ id }) => !givenUpIds.has(id));
   }
 
   private async showIncoming(request: TransferRequest | undefined): Promise<void> {

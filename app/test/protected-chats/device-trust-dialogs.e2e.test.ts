@@ -158,6 +158,30 @@ test('a new computer that never takes its history does not hold up the next one'
   expect(early.state).toMatchObject(isConnected);
 });
 
+test.each(['while its history is being prepared', 'instead of typing the code'])(
+  'a computer that asks anew %s is let in by its new request',
+  async (moment) => {
+    const { device: anna } = await begin(world, 'Анна');
+    const home = await open(anna);
+    const laptop = await ask(anna);
+    await accept(home, laptop.state.outgoingCode);
+    if (moment === 'instead of typing the code') for (const gate of [laptop, home]) await gate.pass();
+    laptop.trust.dismissRequest();
+    await laptop.trust.sendRequest();
+    await home.pass();
+    expect(home.state).toMatchObject({
+      incomingRequest: { status: 'pending' },
+      transferPreparing: false,
+      transferCode: '',
+    });
+    await accept(home, laptop.state.outgoingCode);
+    await receive(home, laptop);
+    expect(laptop.state).toMatchObject(isConnected);
+    await home.pass();
+    expect(home.state).toMatchObject({ transferPreparing: false, transferCode: '' });
+  },
+);
+
 test('of two new computers that ask at once each is let in by its code', async () => {
   const { device: anna } = await begin(world, 'Анна');
   const home = await open(anna);
