@@ -224,7 +224,9 @@ export abstract class DraftStore {
       return;
     }
     const isCurrent = server.mutationId === entry.mutationId;
-    if (isCurrent || isOwn(entry, server)) {
+    // Sent or deleted elsewhere, it is no other version to choose: taking it would only delete what is written here.
+    const isGone = !server.value && entry.dirty;
+    if (isCurrent || isGone || isOwn(entry, server)) {
       entry.server = server;
       delete entry.conflict;
       if (isCurrent || (!server.value && !entry.local)) entry.dirty = false;

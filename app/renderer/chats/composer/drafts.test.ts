@@ -275,6 +275,25 @@ both('%s: of two devices that write at once the user decides, also after a resta
   expect(service.draft(chat).value?.text).toBe(kept);
 });
 
+both('%s: a text competes with no draft that another device has sent meanwhile', async (_, chat) => {
+  const [phone, laptop] = [await open(), await open()];
+  laptop.write(chat, 'ключи у');
+  await pause();
+  phone.composer(chat).show();
+  await pause();
+  phone.write(chat, 'молоток у Димы');
+  await pause(1);
+  const disk = phone.kill();
+  await laptop.composer(chat).submit();
+  await pause();
+  const again = await open({ disk });
+  again.composer(chat).show();
+  await pause();
+  const state = again.composer(chat).state.getState();
+  expect(state).toMatchObject({ text: 'молоток у Димы', draftConflict: null });
+  expect(service.draft(chat).value?.text).toBe('молоток у Димы');
+});
+
 test('a chosen reply outlives looking away, and a refresh that brings nothing', async () => {
   const phone = await open();
   phone.composer(PLAIN).show();
