@@ -92,6 +92,16 @@ test('an edit that was opened again before it failed can be saved again', async 
   expect(calls.map(({ text }) => text)).toEqual(['в восемь', 'в восемь']);
 });
 
+test('an edit that is opened again before it is answered takes the keys again', async () => {
+  const { shown, composer, edit } = await open();
+  await edit('one', 'в восемь');
+  const before = composer.state.getState().focusAt;
+  composer.startEdit(shown('one'));
+  const { focusAt, sending } = composer.state.getState();
+  expect([focusAt, sending]).toEqual([{ start: 8, end: 8 }, false]);
+  expect(focusAt).not.toBe(before);
+});
+
 test('Enter pressed again while an edit is unanswered does not send the draft that follows it', async () => {
   const { calls, window, composer, edit } = await open();
   window.write(SAFE, 'Приду не');

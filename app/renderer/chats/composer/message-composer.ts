@@ -260,8 +260,12 @@ export class MessageComposer implements Composer, DraftFollower {
 
   startReply(messageId: string, quote: NonNullable<ComposerState['reply']>['quote']): void {
     this.setReply({ messageId, quote });
-    const { length } = this.state.getState().text;
     // A swipe takes no focus from a search.
+    this.focusEnd();
+  }
+
+  private focusEnd(): void {
+    const { length } = this.state.getState().text;
     this.state.setState({ focusAt: { start: length, end: length } });
   }
 
@@ -388,6 +392,8 @@ export class MessageComposer implements Composer, DraftFollower {
     if (this.hasFiles || message.isDeleted) return;
     this.isUntouched = false;
     this.corrections.start(message);
+    // The field doesn't notice when the last correction of the same message is still on its way.
+    this.focusEnd();
   }
 
   private resumeEdit(): void {
