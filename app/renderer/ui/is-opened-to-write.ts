@@ -1,11 +1,9 @@
 import type { MouseEvent } from 'react';
-import { isPhoneLayout } from './phone-layout';
+import { hasScreenKeyboard } from './phone-layout';
 
 /**
  * Whoever opens a chat with the mouse goes on to write. The keyboard may go on in the list, and a finger or pen may only
  * read.
  */
 export const isOpenedToWrite = ({ nativeEvent }: MouseEvent): boolean =>
-  (nativeEvent as PointerEvent).pointerType === 'mouse' &&
-  // There, the keyboard on the screen would hide the messages.
-  !(isPhoneLayout() && matchMedia('(pointer: coarse)').matches);
+  (nativeEvent as PointerEvent).pointerType === 'mouse' && !hasScreenKeyboard();

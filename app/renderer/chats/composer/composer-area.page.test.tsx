@@ -276,6 +276,16 @@ test('takes nothing into the caption of files that are already being sent, and E
   expect(composer.asked.map(([name]) => name)).toContain('sendAttachments');
 });
 
+test('whoever has sent files that a button has chosen writes on in the text field', async () => {
+  const { field, composer } = await openGroup();
+  screen.getByRole('button', { name: 'Прикрепить файлы' }).focus();
+  act(() => composer.state.setState({ composerFiles: [new File(['x'], 'доска.txt')] }));
+  const caption = await screen.findByLabelText('Подпись');
+  await waitFor(() => expect(document.activeElement).toBe(caption));
+  act(() => composer.state.setState({ composerFiles: [] }));
+  await waitFor(() => expect(document.activeElement).toBe(field));
+});
+
 test('a double click or a held key that saves an edit does not also send the draft which follows it', async () => {
   listenDuringTest(refuseStrayClicks);
   const { field, composer } = await openGroup();

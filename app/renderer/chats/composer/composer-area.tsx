@@ -1,5 +1,5 @@
 import type { ChatParticipant } from '@nadri/api-client';
-import { useEffect, useMemo } from 'react';
+import { type ComponentProps, useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
 import type { MentionContext } from '../../content/mention-typing';
 import { usePageActions } from '../../core/page-actions';
@@ -37,6 +37,7 @@ export function ComposerArea({
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same chat or person has the same composer
   const composer = useMemo(() => composerOf(target), [composerOf, chatId, person?.userId]);
   const recorder = useVoiceNoteRecorder(composer);
+  const area = useRef<HTMLDivElement>(null);
 
   const openedChatId = useStore(composer.state, (state) => state.openedChatId);
   useEffect(() => {
@@ -48,7 +49,7 @@ export function ComposerArea({
   // In protected chats mentions can't be sent.
   const mentionContext = isPlain ? community : undefined;
   return (
-    <div className={styles.area}>
+    <div ref={area} className={styles.area}>
       <ComposerNotes
         composer={composer}
         recorder={recorder}
@@ -63,23 +64,29 @@ export function ComposerArea({
         mentionable={isPlain ? participants : undefined}
         community={mentionContext}
       />
-      <AttachmentDialog composer={composer} isPlain={isPlain} community={mentionContext} />
+      <AttachmentDialog
+        composer={composer}
+        isPlain={isPlain}
+        community={mentionContext}
+        textField={() => area.current?.querySelector('textarea')}
+      />
     </div>
   );
 }
 
-interface AttachmentDialogProps extends Pick<ComposerAreaProps, 'community'> {
+interface AttachmentDialogProps
+  extends Pick<ComponentProps<typeof MixedAttachmentDialog>, 'community' | 'textField'> {
   composer: Composer;
   isPlain: boolean;
 }
 
-function AttachmentDialog({ composer, isPlain, community }: AttachmentDialogProps) {
+function AttachmentDialog({ composer, isPlain, ...props }: AttachmentDialogProps) {
   const sending = useStore(composer.state, (state) => state.sending);
   return (
     <MixedAttachmentDialog
       composer={composer}
       protectedContent={!isPlain}
-      community={community}
+      {...props}
       onCancelPending={!isPlain && sending ? () => void composer.cancelPendingSend() : undefined}
     />
   );

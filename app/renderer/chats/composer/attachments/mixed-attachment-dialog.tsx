@@ -28,6 +28,7 @@ import { CheckField } from '../../../ui/check-field';
 import { Dialog, DialogContent, DialogHeader } from '../../../ui/dialog';
 import { FileCard } from '../../../ui/file-card';
 import { FileChooser } from '../../../ui/file-chooser';
+import { hasScreenKeyboard } from '../../../ui/phone-layout';
 import type { Composer } from '../composer';
 import { useComposerLinkPreview } from '../composer-link-preview';
 import { ComposerTextarea } from '../editor/composer-textarea';
@@ -71,12 +72,14 @@ interface MixedAttachmentDialogProps {
   protectedContent: boolean;
   /** Given in a community's channel, whose members a caption may mention. */
   community?: MentionContext | undefined;
+  /** Of the chat, where the user writes on afterwards. */
+  textField: () => HTMLElement | null | undefined;
   /** Given while a protected message is being sent and can still be cancelled. */
   onCancelPending?: (() => void) | undefined;
 }
 
 /** Shows the chosen files before they are sent. Open while the composer has files. */
-export function MixedAttachmentDialog({ composer, ...props }: MixedAttachmentDialogProps) {
+export function MixedAttachmentDialog({ composer, textField, ...props }: MixedAttachmentDialogProps) {
   const { composerFiles, sending } = useStore(composer.state);
   const isDragging = useRef(false);
   const box = useRef<HTMLDivElement>(null);
@@ -92,6 +95,8 @@ export function MixedAttachmentDialog({ composer, ...props }: MixedAttachmentDia
         className={styles.dialog}
         mobilePresentation="full-height"
         initialFocus={() => box.current?.querySelector('textarea')}
+        // On the button that chose the files, the next space would choose more.
+        finalFocus={() => hasScreenKeyboard() || textField()}
         showCloseButton={!sending}
         onKeyDown={(event) => {
           // The dialog would swallow the arrow keys that move a file.
@@ -107,7 +112,7 @@ export function MixedAttachmentDialog({ composer, ...props }: MixedAttachmentDia
   );
 }
 
-interface DialogFilesProps extends MixedAttachmentDialogProps {
+interface DialogFilesProps extends Omit<MixedAttachmentDialogProps, 'textField'> {
   isDragging: React.RefObject<boolean>;
 }
 
