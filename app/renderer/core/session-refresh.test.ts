@@ -1,4 +1,4 @@
-import { ApiError, RequestTimeoutError } from '@nadri/api-client';
+import { ApiError, type RefreshOptions, RequestTimeoutError } from '@nadri/api-client';
 import { b64url, utf8 } from '@nadri/shared/e2ee/encoding';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { assertSameSession, readSessionClaims } from './access-token';
@@ -46,7 +46,7 @@ function setUp() {
     (name: string) =>
     (...args: unknown[]) =>
       void calls.push([name, ...args].join(' '));
-  const refresh = vi.fn(async (_token: string, _options: { requestId?: string }) => TOKENS);
+  const refresh = vi.fn(async (_token: string, _options: RefreshOptions) => TOKENS);
   const sleep = vi.fn(async (_milliseconds: number) => {});
   const refresher = new SessionRefresher({
     getSession: () => session,
@@ -148,6 +148,16 @@ test('a refusal that comes after a sign-in leaves the new session alone, also in
   });
   expect(await refresher.refresh('startup')).toBe('cancelled');
   expect([calls, session()?.accessToken]).toEqual([[], 'other']);
+});
+
+test('a cancelled refresh breaks off its request, which could bring back the cookie of the session before', async () => {
+  const { refresher, refresh } = setUp();
+  const running = refresher.refresh('startup');
+  const { signal } = refresh.mock.lastCall![1];
+  expect(signal?.aborted).toBe(false);
+  refresher.cancel();
+  expect(signal?.aborted).toBe(true);
+  expect(await running).toBe('cancelled');
 });
 
 test('a refresh cancelled during a pause sends nothing more', async () => {

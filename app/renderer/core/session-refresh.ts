@@ -49,6 +49,7 @@ export interface SessionRefresherDependencies {
  */
 export class SessionRefresher {
   private inFlight: Promise<RefreshOutcome> | null = null;
+  private request = new AbortController();
   private readonly sleep: (milliseconds: number) => Promise<void>;
   private readonly timeoutMs: number;
   private readonly retryDelaysMs: readonly number[];
@@ -77,9 +78,10 @@ export class SessionRefresher {
     return run;
   }
 
-  /** Abandons the running refresh; a response that still comes is dropped. */
+  /** Abandons the running refresh. In a browser its response would bring back the cookie of the session before. */
   cancel(): void {
     this.inFlight = null;
+    this.request.abort();
   }
 
   expireCurrentSession(): void {
@@ -130,8 +132,11 @@ export class SessionRefresher {
     refreshToken: string,
     requestId: string,
   ): Promise<{ tokens: AuthTokens } | { error: unknown }> {
+    const { timeoutMs } = this;
+    this.request = new AbortController();
+    const { signal } = this.request;
     try {
-      const tokens = await this.dependencies.refresh(refreshToken, { timeoutMs: this.timeoutMs, requestId });
+      const tokens = await this.dependencies.refresh(refreshToken, { timeoutMs, requestId, signal });
       // A network's own sign-in page has the status 200 as well.
       if (!tokens?.accessToken || typeof tokens.refreshToken !== 'string') {
         throw new Error('Refresh answered without tokens');

@@ -1,7 +1,13 @@
 import type { LegalDocument } from '@nadri/shared/legal/legal-documents';
 import { ApiClient } from './api-client';
 import { or, readAnswer } from './reading';
-import { type Connection, type HeaderMap, JSON_CONTENT_TYPE, sendRequest } from './request';
+import {
+  type Connection,
+  type HeaderMap,
+  JSON_CONTENT_TYPE,
+  type SingleRequest,
+  sendRequest,
+} from './request';
 import { parseResponse } from './response';
 import { type LegalStatus, legalCatalog, legalStatus, type User, user } from './user-records';
 
@@ -21,6 +27,7 @@ export interface RefreshOptions {
   timeoutMs?: number;
   /** The same for every attempt of one refresh, so that the service recognises a repeat. */
   requestId?: string;
+  signal?: AbortSignal;
 }
 
 export class AuthClient extends ApiClient {
@@ -64,8 +71,8 @@ export class AuthClient extends ApiClient {
   async refresh(refreshToken?: string, options: RefreshOptions = {}): Promise<AuthTokens> {
     const headers: HeaderMap = options.requestId ? { 'X-Refresh-Request-Id': options.requestId } : {};
     const body = refreshToken ? { refreshToken } : {};
-    const limitMs = options.timeoutMs ?? REFRESH_TIMEOUT_MS;
-    return parseResponse(await this.postOnce('/auth/refresh', body, headers, limitMs));
+    const { timeoutMs: limitMs = REFRESH_TIMEOUT_MS, signal } = options;
+    return parseResponse(await this.postOnce('/auth/refresh', body, headers, { limitMs, signal }));
   }
 
   /** Null when the response names no account. */
@@ -94,14 +101,19 @@ export class AuthClient extends ApiClient {
     return readAnswer(legalStatus, request.then(parseResponse));
   }
 
-  private postOnce(path: string, body: unknown, headers: HeaderMap, limitMs?: number): Promise<Response> {
+  private postOnce(
+    path: string,
+    body: unknown,
+    headers: HeaderMap,
+    options: Pick<SingleRequest, 'limitMs' | 'signal'> = {},
+  ): Promise<Response> {
     return sendRequest(this, {
       method: 'POST',
       path,
       headers: { ...JSON_CONTENT_TYPE, ...headers },
       body: JSON.stringify(body),
-      limitMs,
       credentials: 'include',
+      ...options,
     });
   }
 }
