@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { cleanup, createEvent, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Message } from '../content/message';
 import { MessageMenu } from './message-menu';
@@ -71,6 +71,21 @@ test('the one menu is filled for the message on which it opens, by keyboard too'
   fireEvent.keyDown(document.getElementById('message-pinned')!, { key: 'Enter' });
   fireEvent.click(await screen.findByRole('menuitem', { name: 'Открепить' }));
   expect(actions.togglePin).toHaveBeenCalledWith('pinned');
+});
+
+test('whoever reacts with the mouse while writing writes on', async () => {
+  const { actions } = show([aMessage({ id: 'm' })]);
+  const field = document.body.appendChild(document.createElement('textarea'));
+  field.focus();
+  const text = screen.getByText('Привет');
+  expect(fireEvent.mouseDown(text, { button: 2 })).toBe(false);
+  const opening = createEvent.contextMenu(text);
+  Object.defineProperty(opening, 'pointerType', { value: 'mouse' });
+  fireEvent(text, opening);
+  fireEvent.click(await screen.findByRole('menuitem', { name: 'Реакция 👍' }));
+  expect(actions.toggleReaction).toHaveBeenCalledWith('m', '👍');
+  await waitFor(() => expect(document.activeElement).toBe(field));
+  field.remove();
 });
 
 test('a placeholder has no menu', () => {

@@ -12,6 +12,7 @@ import {
 } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useRef, useState } from 'react';
 import type { Message } from '../content/message';
+import { isTypingText } from '../core/page-environment';
 import {
   ContextMenu,
   ContextMenuTrigger,
@@ -52,7 +53,7 @@ function menuMessageId({ target }: SyntheticEvent): string | undefined {
 /** One menu for all messages of a list, filled for the one on which it opens. */
 export function MessageMenu({ children, findMessage, ...menu }: MessageMenuProps) {
   const [messageId, setMessageId] = useState<string>();
-  const row = useRef<HTMLElement | null>(null);
+  const returnTo = useRef<HTMLElement | null>(null);
   const [isOpen, setOpen] = useState(false);
   const message = messageId === undefined ? undefined : findMessage(messageId);
   // Deleted while the menu is open.
@@ -61,14 +62,16 @@ export function MessageMenu({ children, findMessage, ...menu }: MessageMenuProps
   const aim = (event: SyntheticEvent & { preventBaseUIHandler?: () => void }) => {
     const id = menuMessageId(event);
     setMessageId(id);
-    row.current = id === undefined ? null : document.getElementById(ID_PREFIX + id);
+    const row = id === undefined ? null : document.getElementById(ID_PREFIX + id);
+    const isMouse = (event.nativeEvent as PointerEvent).pointerType === 'mouse';
+    returnTo.current = isMouse && isTypingText() ? (document.activeElement as HTMLElement) : row;
     if (id === undefined) event.preventBaseUIHandler?.();
   };
   // Some actions lead elsewhere, such as into the composer.
   const focusAfterwards = () => {
     const { activeElement } = document;
     const isHere = activeElement === document.body || !!activeElement?.closest('[role="menu"]');
-    return isHere && row.current;
+    return isHere && returnTo.current;
   };
   const openByKey = (event: KeyboardEvent) => {
     const target = event.target as HTMLElement;
@@ -82,6 +85,8 @@ export function MessageMenu({ children, findMessage, ...menu }: MessageMenuProps
     <ContextMenu open={isOpen} onOpenChange={setOpen}>
       <ContextMenuTrigger
         className={styles.area}
+        // The text field keeps the focus: after a reaction, the user writes on.
+        onMouseDown={(event) => event.button === 2 && event.preventDefault()}
         onContextMenu={aim}
         onTouchStart={aim}
         onKeyDown={openByKey}
