@@ -48,7 +48,6 @@ type TrustTransport = PassTransport &
     | 'withAccountSnapshot'
     | 'accountResetAvailability'
     | 'createTransfer'
-    | 'decide'
     | 'revokeDevice'
     | 'confirmSaved'
     | 'prepareAccountReset'

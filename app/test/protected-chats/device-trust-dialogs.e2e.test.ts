@@ -1,9 +1,10 @@
 import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import {
   exportLoginPublicKey,
   generateLoginKeyPair,
   loginQrText,
+  openLoginEnvelope,
   postQrLogin,
   type QrLoginRequest,
 } from '../../renderer/e2ee/devices/qr-login';
@@ -304,6 +305,68 @@ test('a computer that was closed right after its approval by QR does not keep th
   await approve();
   await approve();
   await trustOf(phone).createQrInvitation();
+});
+
+/** A new computer whose code the phone has scanned, and whose request for the history waits. */
+async function askByLogin(phone: Installation) {
+  const computer = await signIn(world, phone);
+  const page = pageOf(computer);
+  const { accessToken } = computer.client;
+  const keys = await generateLoginKeyPair();
+  const publicKey = await exportLoginPublicKey(keys);
+  const shown = await postQrLogin<QrLoginRequest>('create-history', { publicKey }, accessToken, page);
+  const { id } = shown;
+  await qrLoginOf(phone).approveLogin(await qrLoginOf(phone).inspectLogin(loginQrText(id)));
+  const { ciphertext } = await postQrLogin<QrLoginRequest>('poll-history', { id }, accessToken, page);
+  const invitation = await openLoginEnvelope(shown, keys, ciphertext!);
+  const request = await qrLoginOf(computer).createTransfer(JSON.stringify(invitation), id);
+  return { id, request, isReady: () => qrLoginOf(computer).loginHistoryReady(request.id) };
+}
+
+/** The passes that follow each other while nothing happens. */
+function passLater(gate: Gate): Promise<void> {
+  const now = performance.now.bind(performance);
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + 15_000);
+  onTestFinished(() => void clock.mockRestore());
+  return gate.pass();
+}
+
+test('a computer whose sign-in was approved gets its history without another question', async () => {
+  const { device } = await begin(world, 'Анна');
+  const phone = await open(device);
+  const { isReady } = await askByLogin(device);
+  await phone.pass();
+  // The screen of the approval may still be open.
+  expect((await trustOf(device).pending())[0]?.status).toBe('pending');
+  await passLater(phone);
+  expect(phone.state.incomingRequest).toBeNull();
+  expect(await isReady()).toBe(false);
+  await phone.pass();
+  expect(await isReady()).toBe(true);
+});
+
+test('whoever has seen the code in the settings is asked about, whichever sign-in the service names', async () => {
+  const { device } = await begin(world, 'Анна');
+  const phone = await open(device);
+  const { invitation } = await trustOf(device).createQrInvitation();
+  const { id } = await trustOf(await signIn(world, device)).createTransfer(JSON.stringify(invitation));
+  device.falsify = (path, answer) =>
+    path === '/crypto/transfers'
+      ? (answer as object[]).map((request) => ({ ...request, qrLoginRequestId: crypto.randomUUID() }))
+      : answer;
+  await phone.pass();
+  await passLater(phone);
+  expect(phone.state).toMatchObject({ incomingRequest: { id, status: 'pending' }, incomingViaQr: true });
+});
+
+test('a computer that was declined after an approval that seemed to fail does not get in by itself', async () => {
+  const { device } = await begin(world, 'Анна');
+  const { id, request } = await askByLogin(device);
+  expect(await qrLoginOf(device).isOfApprovedLogin(request)).toBe(true);
+  await qrLoginOf(device)
+    .declineLogin({ id })
+    .catch(() => {});
+  expect(await qrLoginOf(device).isOfApprovedLogin(request)).toBe(false);
 });
 
 const queues: Queue = new Map();

@@ -64,7 +64,7 @@ export class LoginApproval {
 
   constructor(private readonly transport: ApprovalTransport) {}
 
-  /** Forgets the computer. One that was let in but lacks the history doesn't get it any more. */
+  /** Forgets the computer. `DeviceTrust` gives the history to one that was let in and still lacks it. */
   readonly reset = (): void => {
     this.resets += 1;
     clearInterval(this.countdown);

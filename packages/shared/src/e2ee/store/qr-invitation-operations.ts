@@ -97,8 +97,13 @@ export const qrInvitationOperations: HandoffFamily = {
   qr_invitation_progress: ({ record }) => ({ requestId: record.qrInvitation?.requestId ?? null }),
 
   async qr_request_check({ userId, record, input }) {
-    await requireMatch(userId, record, input.request as ListedRequest, timeOf(input));
-    return { matched: true };
+    const { loginRequestId } = await requireMatch(
+      userId,
+      record,
+      input.request as ListedRequest,
+      timeOf(input),
+    );
+    return { matched: true, ...(loginRequestId && { loginRequestId }) };
   },
 
   async qr_request_approve(call) {

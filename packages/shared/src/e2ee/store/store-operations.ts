@@ -639,7 +639,11 @@ export interface StoreOperations {
   qr_invitation_read(input: { now?: number }): Promise<{ invitation: QrInvitation | null }>;
   qr_invitation_cancel(): Promise<{ cancelled: true }>;
   qr_invitation_progress(): Promise<{ requestId: string | null }>;
-  qr_request_check(input: { request: ListedRequest; now?: number }): Promise<{ matched: true }>;
+  /** `loginRequestId` when the user has approved the device's sign-in before. */
+  qr_request_check(input: {
+    request: ListedRequest;
+    now?: number;
+  }): Promise<{ matched: true; loginRequestId?: string }>;
   qr_request_approve(
     input: TransferBinding & { request: ListedRequest; now?: number },
   ): Promise<{ matched: true }>;
