@@ -695,7 +695,11 @@ test('only what is new and still unread is announced once the connection is back
 
 test('what others wrote during an outage is announced also where the user has read and written meanwhile', async () => {
   const unread = (id: string, unreadCount: number) => ({ ...listed(id, 'e2ee_required'), unreadCount });
-  const { service, tell, shown, conversations } = await play(unread('written', 0), unread('read', 1));
+  const { service, tell, shown, conversations } = await play(
+    unread('written', 0),
+    unread('read', 1),
+    unread('read on the phone', 2),
+  );
   service.history = [row(1), row(2), row(3, { senderUserId: userId })];
   service.protectedChats.latestMessage.mockResolvedValue(service.history.at(-1)!);
   service.protectedChats.notification.mockImplementation(async (...[chatId, sequence]: unknown[]) => ({
@@ -703,9 +707,10 @@ test('what others wrote during an outage is announced also where the user has re
   }));
   tell('disconnect', { reason: 'transport close' });
   conversations.get('read');
-  service.chats = [unread('written', 1), unread('read', 1)];
+  service.chats = [unread('written', 1), unread('read', 1), unread('read on the phone', 1)];
   tell('realtime:ready', {});
-  await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(['written 2', 'read 2']));
+  const expected = ['written 2', 'read 2', 'read on the phone 2'];
+  await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(expected));
 });
 
 test('after a weekend with news in all chats, only the first ones are announced', async () => {

@@ -190,7 +190,7 @@ export class ChatEvents implements AccountPart {
     if (!this.missed) clearInterval(this.tryingAgain);
   }
 
-  /** The newest message of the first chats that have more unread ones than when the connection was lost. */
+  /** The newest message of the first chats in which something has been written since the connection was lost. */
   private async announceMissed(): Promise<void> {
     const { realtime, list, conversations, notifier, isVisible } = this.services;
     const { missed } = this;
@@ -205,7 +205,11 @@ export class ChatEvents implements AccountPart {
       // What was unread in an open one may have been read since.
       const unreadBefore = conversations.peek(id) ? 0 : unreadCount;
       // Others take a while to be read, and the user may read this one meanwhile.
-      const isNew = () => (list.find(id)?.unreadCount ?? 0) > unreadBefore && !isVisible(id);
+      const isNew = () => {
+        const unread = list.find(id)?.unreadCount ?? 0;
+        // Fewer than before: the user has read some on another device.
+        return unread > 0 && unread !== unreadBefore && !isVisible(id);
+      };
       if (chatCryptoModes[id] === 'legacy_plain' || !isNew()) continue;
       const newest = await this.newestOfOthers(id).catch((error) => {
         isCutOff ||= isCryptoNetworkError(error);
