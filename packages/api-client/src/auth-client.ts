@@ -59,8 +59,9 @@ export class AuthClient extends ApiClient {
     return this.post('/auth/logout', userId ? { userId } : undefined);
   }
 
-  logoutSession(): Promise<unknown> {
-    return this.post('/auth/logout-session', undefined, { keepalive: true });
+  /** With `keepalive` it goes out even if the page closes, and can't be taken back. */
+  logoutSession(keepalive = true): Promise<unknown> {
+    return this.post('/auth/logout-session', undefined, { keepalive });
   }
 
   logoutAll(): Promise<unknown> {

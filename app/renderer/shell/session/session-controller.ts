@@ -248,12 +248,15 @@ export class SessionController {
   private readonly handleOtherTab = (): void => this.discard(null);
 
   private async enterRestored(isCurrent: () => boolean): Promise<void> {
-    const { refresher, offline } = this.services;
+    const { refresher, offline, webPush } = this.services;
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
     const account = this.authorize(accessToken);
     if (offline?.isLeaving()) {
-      await this.leaveAtOnce(account);
+      webPush?.endAtOnce();
+      // Nobody signs in meanwhile: a late response would take away their cookie. Without one, the next start tries again.
+      await within(SERVICE_PATIENCE_MS, account.authApi.logoutSession(false)).catch(() => {});
+      if (isCurrent()) this.leave();
       return;
     }
     let user: User | null;
@@ -452,7 +455,15 @@ export class SessionController {
     const isCurrent = this.remember();
     // Whoever closes the page before that doesn't expect to be signed in at the next start, or to leave drafts behind.
     const leaveAtOnce = async () => {
-      if (isCurrent()) await this.leaveAtOnce(account, allSessions);
+      if (!isCurrent()) return;
+      const request = this.endSession(account, allSessions).catch(() => {});
+      this.services.webPush?.endAtOnce();
+      this.discard(null);
+      // Its services are closed last, or the request would be taken back.
+      this.set({ account: null });
+      clearAttachmentRegistry();
+      await request;
+      account?.close();
     };
     const takeBack = beforeClosing(leaveAtOnce);
     window.addEventListener('pagehide', leaveAtOnce);
@@ -463,18 +474,6 @@ export class SessionController {
       window.removeEventListener('pagehide', leaveAtOnce);
     }
   };
-
-  /** Doesn't wait for the service. If it can't be told now, the next start tries again. */
-  private async leaveAtOnce(account: AccountServices | null, allSessions = false): Promise<void> {
-    const request = this.endSession(account, allSessions).catch(() => {});
-    this.services.webPush?.endAtOnce();
-    this.discard(null);
-    // Its services are closed last, or the request would be taken back.
-    this.set({ account: null });
-    clearAttachmentRegistry();
-    await request;
-    account?.close();
-  }
 
   private async endSession(account: AccountServices | null, allSessions: boolean): Promise<void> {
     this.services.offline?.setLeaving(true);

@@ -696,6 +696,23 @@ it.each([
   }
 });
 
+it('lets the next user of a browser sign in only once no late answer can end their session', async () => {
+  const { authApi, services } = controller(stored);
+  authApi.logoutSession.mockReturnValue(new Promise(() => {}));
+  const create = vi.spyOn(services, 'createAccountServices');
+  const session = new SessionController({
+    ...services,
+    offline: { ...offlineSession(), isLeaving: () => true },
+  });
+  const stop = session.startRestore();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(session.getSnapshot().authState).toBe('restoring');
+  await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
+  expect(session.getSnapshot()).toMatchObject({ authState: 'unauthenticated', account: null });
+  expect(create.mock.results[0]!.value.close).toHaveBeenCalled();
+  stop();
+});
+
 it('ends all sessions also for whoever closes the tab before the service was asked', async () => {
   const { authApi, services } = controller(stored);
   const webPush = { unbind: () => new Promise<void>(() => {}), endAtOnce() {}, rebind: async () => {} };
