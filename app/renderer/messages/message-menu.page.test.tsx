@@ -119,13 +119,16 @@ test('the chats to forward to keep their places under the pointer while others w
   expect(names.filter((name) => chats.some(({ title }) => title === name))).toEqual(['Сергей', 'Олег']);
 });
 
-test('a space in a name that is typed slowly forwards nothing', async () => {
+test('a space chooses the chat to forward to, unless it belongs to a name that is typed slowly', async () => {
   const { actions } = show([aMessage({ id: 'm' })]);
   fireEvent.contextMenu(screen.getByText('Привет'));
   fireEvent.click(await screen.findByRole('menuitem', { name: 'Переслать' }));
   const chat = await screen.findByRole('menuitem', { name: 'Борис' });
+  fireEvent.keyDown(chat, { key: 'Б' });
+  await new Promise((resolve) => setTimeout(resolve, 800));
   fireEvent.keyDown(chat, { key: ' ' });
   expect(actions.forward).not.toHaveBeenCalled();
-  fireEvent.keyDown(chat, { key: 'Enter' });
+  fireEvent.keyDown(chat, { key: 'ArrowDown' });
+  fireEvent.keyDown(chat, { key: ' ' });
   expect(actions.forward).toHaveBeenCalledWith('m', 'b');
 });

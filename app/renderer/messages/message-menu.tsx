@@ -118,6 +118,13 @@ function Items({
   const pinned = isPinned(id);
   // In the list, chats change places with every new message: a click would reach somebody else.
   const [targets] = useState(forwardTargets);
+  const isNaming = useRef(false);
+  /** Names can be typed there. After a pause, their space would choose a chat before its name is complete. */
+  const keepSpaceOfName = (event: KeyboardEvent) => {
+    if (event.key === ' ' && isNaming.current) event.preventDefault();
+    else if (event.key.startsWith('Arrow')) isNaming.current = false;
+    else if (event.key.length === 1) isNaming.current = true;
+  };
   return (
     <>
       {!isUnsent && (
@@ -168,8 +175,7 @@ function Items({
           <MenuItem
             key={chat.id}
             icon={<MessageSquare />}
-            // Names can be typed here. After a pause, their space would choose a chat before its name is complete.
-            onKeyDown={(event) => event.key === ' ' && event.preventDefault()}
+            onKeyDown={keepSpaceOfName}
             onClick={() => actions.forward(id, chat.id)}
           >
             {chat.title}
