@@ -178,7 +178,10 @@ export class Attachments {
   }
 
   /** Uploads of earlier versions are given one now. */
-  async eventIdOf({ messageId, clientEventId }: HeldFiles & { clientEventId?: string }): Promise<string> {
+  async eventIdOf({
+    messageId,
+    clientEventId,
+  }: Pick<PendingAttachmentUpload, 'messageId' | 'clientEventId'>): Promise<string> {
     if (clientEventId) return clientEventId;
     const event = { messageId, clientEventId: crypto.randomUUID() };
     return (await this.link.store.attachment_upload_bind(event)).clientEventId;

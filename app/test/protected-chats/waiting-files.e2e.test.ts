@@ -136,6 +136,20 @@ test('files that are taken back right before closing are forgotten, unless they 
   expect(await boris.device.read(id)).toEqual(['уже там']);
 });
 
+test('whoever presses twice to take files back is told of no failure', async () => {
+  const { device } = anna;
+  const id = await world.createGroup([device, boris.device]);
+  const reconnect = breakOff(device, /\/attachments\/[^/]+$/);
+  await expect(device.transport.sendAttachments(id, 'не тому', [fileOf('письмо')])).rejects.toThrow();
+  reconnect();
+  const { reached, goOn } = stopAt(device, /^after core\.attachment_upload_status$/);
+  const first = device.transport.cancelPending(id);
+  await reached;
+  expect(await device.transport.cancelPending(id)).toBe('cancelled');
+  goOn();
+  expect(await first).toBe('cancelled');
+});
+
 test('files count as taken back although the service refuses to hear of it', async () => {
   const { device } = anna;
   const id = await world.createGroup([device, boris.device]);

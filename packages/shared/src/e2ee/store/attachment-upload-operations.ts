@@ -56,7 +56,9 @@ function setUpload(record: CryptoRecord, chatId: string, upload: PendingAttachme
 export const attachmentUploadOperations: HandoffFamily = {
   attachment_upload_status({ record, input }) {
     const upload = heldBy(record, String(input.chatId), 'attachmentUpload');
-    return { pending: upload ? { chatId: upload.chatId, messageId: upload.messageId } : null };
+    if (!upload) return { pending: null };
+    const { chatId, messageId, clientEventId } = upload;
+    return { pending: { chatId, messageId, clientEventId } };
   },
 
   attachment_uploads({ record }) {

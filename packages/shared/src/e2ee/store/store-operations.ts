@@ -431,7 +431,7 @@ export interface StoreOperations {
   clear_initial_send(input: { chatId: string; messageId: string }): Promise<{ cleared: true }>;
 
   attachment_upload_status(input: { chatId: string }): Promise<{
-    pending: Pick<PendingAttachmentUpload, 'chatId' | 'messageId'> | null;
+    pending: Pick<PendingAttachmentUpload, 'chatId' | 'messageId' | 'clientEventId'> | null;
   }>;
   attachment_uploads(): Promise<{ uploads: Pick<PendingAttachmentUpload, 'chatId' | 'messageId'>[] }>;
   attachment_upload_bind(input: {
