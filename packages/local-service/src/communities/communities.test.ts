@@ -471,6 +471,22 @@ describe('rights', () => {
     }
   });
 
+  it('opens no channel that an earlier version has left closed in its category because another one is renamed', async () => {
+    const community = await Community.create(boris);
+    const [closed, open] = [await community.category('Правление'), await community.category('Клуб')];
+    await community.rule(`categories/${closed}`, 'role', community.everyone, { deny: ['VIEW_CHANNEL'] });
+    const channel = await community.channel('зарплаты', { categoryId: closed });
+    await anna.patch(`${community.path}/channels/${channel.id}`, { categoryId: null });
+    service.service.database.run(
+      'UPDATE communityChannels SET categoryId = ? WHERE id = ?',
+      open,
+      channel.id,
+    );
+    const other = await community.channel('встречи', { categoryId: open });
+    await anna.patch(`${community.path}/channels/${other.id}`, { name: 'прогулки' });
+    expect(await seen(channel, boris)).toEqual([404]);
+  });
+
   it('lets nobody stay in a channel that came back whom its category keeps out since, whatever was changed for others outside', async () => {
     const community = await Community.create(boris, vera);
     const categoryId = await community.category('Правление');

@@ -33,16 +33,21 @@ export function registerStructureRoutes(
     [...rights.channels.values()].filter((channel) => channel.categoryId === categoryId).map(({ id }) => id);
   const place = (categoryId: string | null, channelIds: readonly string[]) => {
     for (const [position, id] of channelIds.entries()) {
+      // Whatever category it comes into, it follows that. Earlier versions left it closed, and so it stays until it moves.
+      if (categoryId) {
+        database.run(
+          `DELETE FROM permissionRules WHERE channelId = ? AND keptFrom IS NOT NULL
+             AND NOT EXISTS (SELECT 1 FROM communityChannels WHERE id = channelId AND categoryId = ?)`,
+          id,
+          categoryId,
+        );
+      }
       database.run(
         'UPDATE communityChannels SET categoryId = ?, position = ? WHERE id = ?',
         categoryId,
         position,
         id,
       );
-      // In a category it follows that, wherever it was before.
-      if (categoryId) {
-        database.run('DELETE FROM permissionRules WHERE channelId = ? AND keptFrom IS NOT NULL', id);
-      }
     }
   };
   const placeCategories = (ids: readonly string[]) => {
