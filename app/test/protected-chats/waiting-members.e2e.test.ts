@@ -85,14 +85,15 @@ test('a service that always says that members wait neither silences a group nor 
   expect(await boris.read(chatId)).toEqual(['раз', 'два', 'три']);
 });
 
-test.each(['a member who asks to be let in again', 'a newcomer'])(
+test.each(['a member who asks to be let in again', 'newcomers'])(
   'a group goes on though the service never gives out the keys of %s',
   async (who) => {
-    const [clara, dmitri] = await world.registerAll('Клара', 'Дмитрий');
+    const [clara, dmitri, elena] = await world.registerAll('Клара', 'Дмитрий', 'Елена');
     const { anna, boris, chatId } = await beginWithoutBoris(clara);
-    if (who === 'a newcomer') {
+    if (who === 'newcomers') {
       await anna.transport.maintainGroupMaterial(chatId);
-      await anna.client.post(`/chats/${chatId}/participants`, { participantUserId: dmitri.userId });
+      for (const { userId } of [dmitri, elena])
+        await anna.client.post(`/chats/${chatId}/participants`, { participantUserId: userId });
     }
     const { fetch } = anna.services;
     anna.services.fetch = async (url, init) =>
@@ -107,7 +108,7 @@ test.each(['a member who asks to be let in again', 'a newcomer'])(
     clock.mockReturnValue(start + 122_000);
     await anna.transport.send(chatId, 'все здесь');
     clock.mockRestore();
-    expect((await (who === 'a newcomer' ? dmitri : boris).read(chatId)).at(-1)).toBe('все здесь');
+    expect((await (who === 'newcomers' ? dmitri : boris).read(chatId)).at(-1)).toBe('все здесь');
   },
 );
 

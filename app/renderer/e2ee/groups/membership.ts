@@ -55,12 +55,6 @@ interface Guest {
   rosters: readonly ChatRoster[];
 }
 
-/** Why a device can't be let in again. */
-interface Failure {
-  deviceId: string;
-  error: unknown;
-}
-
 /** How this device gets up to date with a group, and the versions of the rosters that a change is bound to. */
 export interface GroupFollower {
   catchUp(chatId: string): Promise<unknown>;
@@ -129,7 +123,11 @@ export class Membership {
   }
 
   serializeMembershipMutation<T>(chatId: string, step: () => Promise<T>): Promise<T> {
-    return runInOrder(this.link.coordination.membership, `${this.link.userId}:${chatId}`, step);
+    return runInOrder(this.link.coordination.membership, this.chatKey(chatId), step);
+  }
+
+  private chatKey(chatId: string): string {
+    return `${this.link.userId}:${chatId}`;
   }
 
   private addMember(chatId: string, deviceId: string, keysDue: number): Promise<void> {
@@ -163,7 +161,7 @@ export class Membership {
         claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters, keysDue);
       } catch (error) {
         // A device without keys keeps nobody from writing to the others.
-        const isWithoutKeys = isKeyWaitingText(errorText(error)) || this.isDenied(chatId, deviceId, error);
+        const isWithoutKeys = isKeyWaitingText(errorText(error)) || this.isDenied(chatId, error);
         if (!isWithoutKeys || !this.isDispensable(guest)) throw error;
         return this.leaveOut(guest, error);
       }
@@ -171,7 +169,7 @@ export class Membership {
       const offer = { membershipAction: 'add', targetDeviceId: deviceId, ...asOffer(claimed) } as const;
       try {
         await this.commits.commit(chatId, offer, readableVersions(rosters), state);
-        this.link.coordination.deniedSince.delete(this.guestKey(chatId, deviceId));
+        this.link.coordination.deniedSince.delete(this.chatKey(chatId));
         return;
       } catch (error) {
         const text = errorText(error);
@@ -184,12 +182,12 @@ export class Membership {
     }
   }
 
-  /** Whether the service keeps this device alone outside, perhaps for ever. Without a response nothing else would go out either. */
-  private isDenied(chatId: string, deviceId: string, error: unknown): boolean {
+  /** Whether the service keeps the device outside, perhaps for ever. Without a response nothing else would go out either. */
+  private isDenied(chatId: string, error: unknown): boolean {
     if (isConflict(error) || apiFailureStatus(error) === undefined) return false;
     if (!isCryptoNetworkError(error)) return true;
     const { deniedSince } = this.link.coordination;
-    const key = this.guestKey(chatId, deviceId);
+    const key = this.chatKey(chatId);
     const since = deniedSince.get(key) ?? performance.now();
     deniedSince.set(key, since);
     return performance.now() >= since + RECOVERY_MS;
@@ -334,7 +332,7 @@ export class Membership {
     await this.serializeMembershipMutation(chatId, async () => {
       await this.follower.catchUp(chatId);
       const failures = mayWait ? await this.refreshMembers(chatId) : [];
-      if (failures[0]) throw failures[0].error;
+      if (failures.length) throw failures[0];
     });
   }
 
@@ -344,43 +342,39 @@ export class Membership {
     waiting.delete(me.id);
     if (!waiting.size) return [];
     const { backInTries } = this.link.coordination;
-    const isDue = (id: string) => performance.now() >= (backInTries.get(this.guestKey(chatId, id)) ?? 0);
+    const isDue = (id: string) => performance.now() >= (backInTries.get(this.backInKey(chatId, id)) ?? 0);
     // The service can make up any number of others.
     const { rosters } = await this.rosters.groupDevices(chatId);
     return readingDevices(rosters).flatMap(({ id }) => (waiting.has(id) && isDue(id) ? id : []));
   }
 
-  private guestKey(chatId: string, deviceId: string): string {
-    return `${this.link.userId}:${chatId}:${deviceId}`;
+  private backInKey(chatId: string, deviceId: string): string {
+    return `${this.chatKey(chatId)}:${deviceId}`;
   }
 
   /** They could never read what is written before. */
   private async letBackIn(chatId: string, deviceIds: readonly string[]): Promise<void> {
     await this.serializeMembershipMutation(chatId, async () => {
       await this.follower.catchUp(chatId);
-      const failures = await this.refreshMembers(chatId, deviceIds).catch((error) =>
-        deviceIds.map((deviceId) => ({ deviceId, error })),
-      );
+      const failures = await this.refreshMembers(chatId, deviceIds).catch((error) => [error]);
       // The next try may succeed at once.
-      const [passing] = failures.filter(
-        ({ deviceId, error }) =>
-          isConflict(error) || (isCryptoNetworkError(error) && !this.isDenied(chatId, deviceId, error)),
+      const passing = failures.find(
+        (error) => isConflict(error) || (isCryptoNetworkError(error) && !this.isDenied(chatId, error)),
       );
-      if (passing) throw passing.error;
-      const [failure] = failures;
-      if (failure) console.warn('[crypto] a device can not be let in again yet', chatId, failure.error);
+      if (passing) throw passing;
+      if (failures.length) console.warn('[crypto] a device can not be let in again yet', chatId, failures[0]);
     });
     const until = performance.now() + NEXT_TRY_MS;
-    for (const id of deviceIds) this.link.coordination.backInTries.set(this.guestKey(chatId, id), until);
+    for (const id of deviceIds) this.link.coordination.backInTries.set(this.backInKey(chatId, id), until);
     this.link.forgetAnswers();
   }
 
   /** One that can't be let in again must not keep the others outside: returns what has failed. */
-  private async refreshMembers(chatId: string, onlyIds?: readonly string[]): Promise<Failure[]> {
-    const failures: Failure[] = [];
-    for (const { id, recipientDeviceId: deviceId } of await this.groups.welcomeRefreshes(chatId)) {
-      if (onlyIds && !onlyIds.includes(deviceId)) continue;
-      await this.refreshMember(chatId, id, deviceId).catch((error) => failures.push({ deviceId, error }));
+  private async refreshMembers(chatId: string, onlyIds?: readonly string[]): Promise<unknown[]> {
+    const failures: unknown[] = [];
+    for (const { id, recipientDeviceId } of await this.groups.welcomeRefreshes(chatId)) {
+      if (onlyIds && !onlyIds.includes(recipientDeviceId)) continue;
+      await this.refreshMember(chatId, id, recipientDeviceId).catch((error) => failures.push(error));
     }
     return failures;
   }
@@ -404,6 +398,6 @@ export class Membership {
     }
     const offer = { targetDeviceId: deviceId, refreshWelcomeId, ...asOffer(keyPackage) };
     await this.commits.commit(chatId, { membershipAction: 'refresh', ...offer }, versions);
-    this.link.coordination.deniedSince.delete(this.guestKey(chatId, deviceId));
+    this.link.coordination.deniedSince.delete(this.chatKey(chatId));
   }
 }
