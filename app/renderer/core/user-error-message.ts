@@ -26,6 +26,7 @@ export const chatNotReadyText = 'Защищённый чат ещё готови
 export const changedWhilePreparingText =
   'Текст изменился во время подготовки отправки. Отправьте актуальный текст.';
 export const otherAttachmentsUnderWayText = 'Сначала завершите предыдущую отправку вложения.';
+export const interruptedText = 'Отправка прервана. Можно отменить её или повторить.';
 export const tooManyAttachmentsText =
   'За одну отправку в защищённом чате доступно до 10 файлов общим размером до 32 МиБ.';
 export const alreadySentText = 'Сообщение уже отправлено.';

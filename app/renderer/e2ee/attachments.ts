@@ -10,7 +10,11 @@ import type { DraftValue } from '../content/draft-value';
 import type { AttachmentItem } from '../content/prepare-encrypted-attachment';
 import { beforeClosing } from '../core/closing';
 import { UserError } from '../core/user-error';
-import { otherAttachmentsUnderWayText, tooManyAttachmentsText } from '../core/user-error-message';
+import {
+  interruptedText,
+  otherAttachmentsUnderWayText,
+  tooManyAttachmentsText,
+} from '../core/user-error-message';
 import { chatPath } from './chat-records';
 import { beginCryptoActivity } from './crypto-activity';
 import type { DeviceLink } from './device-link';
@@ -23,7 +27,6 @@ import { cryptoNetworkError, isAttachmentExpired } from './transport-errors';
 const MAX_FILES = 10;
 /** Then the interrupted files of other chats go on beside them: a service may never answer an upload. */
 const LONGEST_WAIT_MS = 60_000;
-const interruptedText = 'Отправка прервана. Можно отменить её или повторить.';
 
 /** A damaged store, or an earlier version, has lost what was still to go up. */
 class FilesLost extends UserError {

@@ -1369,6 +1369,34 @@ test('voice notes go out one after the other; a failed one is repeated without a
   expect(sent[0]).toMatchObject([PLAIN, undefined, { clientMessageId: first!.id, attachmentIds: ['1'] }]);
 });
 
+test('voice notes that wait for their turn stay here when all of their chat is taken back', async () => {
+  const { calls, call } = held<string>();
+  const window = await open({
+    protectedChats: {
+      sendAttachments: call as unknown as ProtectedChats['sendAttachments'],
+      unsentMessages: async () => [],
+      cancelPending: async () => {
+        calls[0]!.reject(new Error('Отправка прервана.'));
+        return 'cancelled';
+      },
+    },
+  });
+  const composer = window.composer(SAFE);
+  const note = { file: picture('голос.ogg'), duration: 1, waveform: [1] };
+  for (let count = 0; count < 2; count += 1) composer.sendVoiceNote(note);
+  await pause();
+  await composer.cancelPendingSend();
+  await pause();
+  const { voiceNotes } = composer.state.getState();
+  expect([calls.length, voiceNotes]).toMatchObject([
+    1,
+    [{ error: expect.any(String) }, { error: expect.any(String) }],
+  ]);
+  composer.retryVoiceNote(voiceNotes[1]!.id);
+  await pause();
+  expect(calls).toHaveLength(2);
+});
+
 test.each([PLAIN, SAFE])('a voice note is in view until its chat shows the message: %s', async (chat) => {
   const shown: string[] = [];
   const show = async (id: string) => {

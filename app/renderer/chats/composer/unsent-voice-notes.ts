@@ -1,7 +1,7 @@
 import { ApiError, type ChatCryptoMode } from '@nadri/api-client';
 import { usesMultipartUpload } from '@nadri/shared/attachments/upload-limits';
 import { sendFailureCode } from '@nadri/shared/chat/send-failure';
-import { chatNotReadyText, userErrorMessage } from '../../core/user-error-message';
+import { chatNotReadyText, interruptedText, userErrorMessage } from '../../core/user-error-message';
 import type { UnsentVoiceNote, VoiceNote } from './composer';
 import type { ComposerServices } from './composer-services';
 import type { SeenMessage } from './outbox-delivery-queue';
@@ -56,6 +56,11 @@ export class UnsentVoiceNotes {
     this.set(this.entries.filter((one) => one.id !== id));
     this.services.files.end(id);
     void this.takeBack(id);
+  }
+
+  /** The user takes back all that the chat is sending: what waits for its turn must not go out either. */
+  interrupt(): void {
+    this.set(this.entries.map((entry) => ({ ...entry, error: entry.error ?? interruptedText })));
   }
 
   private async takeBack(id: string): Promise<void> {
