@@ -1529,6 +1529,20 @@ test.each([
   expect(window.writing.outbox.state.getState().items).toEqual([]);
 });
 
+test('the application closes once the device has heard that all of a chat is taken back', async () => {
+  const cancelPending = vi.fn(async () => 'cancelled' as const);
+  const unsentMessages = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    return ['files'];
+  };
+  const localHistory = async () => [];
+  const window = await open({ protectedChats: { unsentMessages, cancelPending, localHistory } });
+  void window.composer(SAFE).cancelPendingSend();
+  const heard = finishBeforeClosing().then(() => cancelPending.mock.calls.length);
+  await pause();
+  expect(await heard).toBe(1);
+});
+
 test('a text that went out before the rest of its chat was cancelled does not come back', async () => {
   const ids = () => window.writing.outbox.state.getState().items.map(({ id }) => id);
   const window = await open({

@@ -278,7 +278,13 @@ export class Outbox implements AccountPart {
   }
 
   /** Cancels the unsent messages of a protected chat, or one of them alone. Texts return to the chat's draft. */
-  async cancelPending(chatId: string, onlyId?: string): Promise<CancelOutcome> {
+  cancelPending(chatId: string, onlyId?: string): Promise<CancelOutcome> {
+    const work = this.cancelOnce(chatId, onlyId);
+    // Whoever has chosen the wrong chat may close the application right after.
+    return work.finally(beforeClosing(() => work));
+  }
+
+  private async cancelOnce(chatId: string, onlyId: string | undefined): Promise<CancelOutcome> {
     const { protectedChats } = this.services;
     const unsent = await protectedChats.unsentMessages(chatId);
     if (onlyId && !unsent.includes(onlyId)) return 'empty';
