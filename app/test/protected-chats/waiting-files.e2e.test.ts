@@ -130,7 +130,7 @@ test('files that are taken back right before closing are forgotten, unless they 
   // Large files take long to be read, and the upload isn't answered. Closing waits for neither.
   stopAt(device, /^before core\.attachment_upload_get$/);
   void device.transport.cancelPending(id);
-  await Promise.race([finishBeforeClosing(), new Promise((resolve) => setTimeout(resolve, 1_200))]);
+  await finishBeforeClosing();
   device.restart();
   await device.read(id);
   expect(await boris.device.read(id)).toEqual(['уже там']);
