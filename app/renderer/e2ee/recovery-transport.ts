@@ -92,5 +92,4 @@ export class RecoveryTransport extends Facade<ReturnType<typeof createParts>> {
   readonly cancelQrInvitation = method(this.parts.transfers, 'cancelQrInvitation');
   readonly qrCompletion = method(this.parts.transfers, 'qrCompletion');
   readonly matchesQr = method(this.parts.transfers, 'matchesQr');
-  readonly isOfApprovedLogin = method(this.parts.transfers, 'isOfApprovedLogin');
 }

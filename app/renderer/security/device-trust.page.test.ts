@@ -37,7 +37,6 @@ function quietServices() {
     ensureKeyPackage: vi.fn(async () => ({})),
     pending: vi.fn(async (): Promise<TransferRequest[]> => []),
     matchesQr: vi.fn(async () => false),
-    isOfApprovedLogin: vi.fn(async () => false),
     withAccountSnapshot: (step: () => unknown) => step(),
     accountSigns: vi.fn(async (): Promise<string | undefined> => 'signs'),
     maintainGroups: vi.fn(async (_pause?: unknown, _isAwaited = () => false) => ({

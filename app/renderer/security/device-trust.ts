@@ -48,6 +48,7 @@ type TrustTransport = PassTransport &
     | 'withAccountSnapshot'
     | 'accountResetAvailability'
     | 'createTransfer'
+    | 'decide'
     | 'revokeDevice'
     | 'confirmSaved'
     | 'prepareAccountReset'

@@ -39,8 +39,6 @@ export type PassTransport = Pick<
   | 'ensureKeyPackage'
   | 'pending'
   | 'matchesQr'
-  | 'isOfApprovedLogin'
-  | 'decide'
   | 'accountSigns'
   | 'maintainGroups'
   | 'joinAvailableWelcomes'
@@ -79,7 +77,7 @@ export class TrustRun {
   dismissedRequestId = '';
   /** After a pass that has left nothing to do: what the service said of the account then. */
   settled: { signs: string; until: number } | undefined;
-  /** The request of a computer whose sign-in the user has approved, and until when the screen where they did so lets it in. */
+  /** A request that comes with a sign-in by a scanned code, and until when nobody is asked about it again. */
   approved: { id: string; until: number } | undefined;
 }
 
@@ -339,12 +337,7 @@ export class TrustPass {
       this.run.acceptedId = incomingRequest.id;
       this.change(letIn(incomingViaQr));
     }
-    let incoming: TransferRequest | undefined;
-    for (const request of requests.filter(({ status }) => status === 'pending')) {
-      if (await transport.isOfApprovedLogin(request)) await this.letApprovedIn(request);
-      else incoming ??= request;
-    }
-    await this.showIncoming(incoming);
+    await this.showIncoming(requests.find(({ status }) => status === 'pending'));
 
     await this.quiet();
     if (this.isOver) return false;
@@ -378,6 +371,7 @@ export class TrustPass {
       return;
     }
     const incomingViaQr = await this.transport.matchesQr(request);
+    if (incomingViaQr && request.qrLoginRequestId && this.isBeingAnswered(request)) return;
     const incomingCode = await this.transport.fingerprint(request);
     if (!this.isCurrent) return;
     if (request.id !== this.run.lastIncomingId) {
@@ -387,20 +381,10 @@ export class TrustPass {
     this.change({ incomingRequest: request, incomingViaQr, incomingCode });
   }
 
-  /** The user has compared its code, and may have left the screen that lets it in. */
-  private async letApprovedIn(request: TransferRequest): Promise<void> {
-    const { run } = this;
+  private isBeingAnswered({ id }: TransferRequest): boolean {
     const now = performance.now();
-    if (run.approved?.id !== request.id) run.approved = { id: request.id, until: now + APPROVAL_MS };
-    if (this.isOver || now < run.approved.until) return;
-    try {
-      await this.transport.decide(request, true, undefined, true);
-      // Its history goes first, and brings no code for which a dialog could wait.
-      run.acceptedId = request.id;
-      this.change({ transferPreparing: false });
-    } catch {
-      // The next pass tries again. Nothing else waits for it.
-    }
+    if (this.run.approved?.id !== id) this.run.approved = { id, until: now + APPROVAL_MS };
+    return now < this.run.approved.until;
   }
 
   private showWaiting(messages: readonly string[]): void {

@@ -307,22 +307,6 @@ test('a computer that was closed right after its approval by QR does not keep th
   await trustOf(phone).createQrInvitation();
 });
 
-/** A new computer whose code the phone has scanned, and whose request for the history waits. */
-async function askByLogin(phone: Installation) {
-  const computer = await signIn(world, phone);
-  const page = pageOf(computer);
-  const { accessToken } = computer.client;
-  const keys = await generateLoginKeyPair();
-  const publicKey = await exportLoginPublicKey(keys);
-  const shown = await postQrLogin<QrLoginRequest>('create-history', { publicKey }, accessToken, page);
-  const { id } = shown;
-  await qrLoginOf(phone).approveLogin(await qrLoginOf(phone).inspectLogin(loginQrText(id)));
-  const { ciphertext } = await postQrLogin<QrLoginRequest>('poll-history', { id }, accessToken, page);
-  const invitation = await openLoginEnvelope(shown, keys, ciphertext!);
-  const request = await qrLoginOf(computer).createTransfer(JSON.stringify(invitation), id);
-  return { id, request, isReady: () => qrLoginOf(computer).loginHistoryReady(request.id) };
-}
-
 /** The passes that follow each other while nothing happens. */
 function passLater(gate: Gate): Promise<void> {
   const now = performance.now.bind(performance);
@@ -331,43 +315,40 @@ function passLater(gate: Gate): Promise<void> {
   return gate.pass();
 }
 
-test('a computer whose sign-in was approved gets its history without another question', async () => {
-  const { device } = await begin(world, 'Анна');
-  const phone = await open(device);
-  const { isReady } = await askByLogin(device);
-  await phone.pass();
-  // The screen of the approval may still be open.
-  expect((await trustOf(device).pending())[0]?.status).toBe('pending');
-  await passLater(phone);
-  expect(phone.state.incomingRequest).toBeNull();
-  expect(await isReady()).toBe(false);
-  await phone.pass();
-  expect(await isReady()).toBe(true);
-});
+test.each([false, true])(
+  'whoever has left the screen where they let a computer in is asked about its history (after a failure: %s)',
+  async (seemsToFail) => {
+    const { device } = await begin(world, 'Анна');
+    const phone = await open(device);
+    const computer = await signIn(world, device);
+    const page = pageOf(computer);
+    const { accessToken } = computer.client;
+    const keys = await generateLoginKeyPair();
+    const publicKey = await exportLoginPublicKey(keys);
+    const shown = await postQrLogin<QrLoginRequest>('create-history', { publicKey }, accessToken, page);
+    const { id } = shown;
+    const scanned = await qrLoginOf(device).inspectLogin(loginQrText(id));
+    const mend = seemsToFail ? breakOff(device, /qr-login\/(decision|inspect)$/, true) : () => {};
+    const approval = qrLoginOf(device).approveLogin(scanned);
+    if (seemsToFail) await expect(approval).rejects.toThrow();
+    else await approval;
+    mend();
+    const { ciphertext } = await postQrLogin<QrLoginRequest>('poll-history', { id }, accessToken, page);
+    const invitation = await openLoginEnvelope(shown, keys, ciphertext!);
+    const request = await qrLoginOf(computer).createTransfer(JSON.stringify(invitation), id);
 
-test('whoever has seen the code in the settings is asked about, whichever sign-in the service names', async () => {
-  const { device } = await begin(world, 'Анна');
-  const phone = await open(device);
-  const { invitation } = await trustOf(device).createQrInvitation();
-  const { id } = await trustOf(await signIn(world, device)).createTransfer(JSON.stringify(invitation));
-  device.falsify = (path, answer) =>
-    path === '/crypto/transfers'
-      ? (answer as object[]).map((request) => ({ ...request, qrLoginRequestId: crypto.randomUUID() }))
-      : answer;
-  await phone.pass();
-  await passLater(phone);
-  expect(phone.state).toMatchObject({ incomingRequest: { id, status: 'pending' }, incomingViaQr: true });
-});
-
-test('a computer that was declined after an approval that seemed to fail does not get in by itself', async () => {
-  const { device } = await begin(world, 'Анна');
-  const { id, request } = await askByLogin(device);
-  expect(await qrLoginOf(device).isOfApprovedLogin(request)).toBe(true);
-  await qrLoginOf(device)
-    .declineLogin({ id })
-    .catch(() => {});
-  expect(await qrLoginOf(device).isOfApprovedLogin(request)).toBe(false);
-});
+    await phone.pass();
+    // The screen may still be open.
+    expect(phone.state.incomingRequest).toBeNull();
+    await passLater(phone);
+    expect(phone.state).toMatchObject({ incomingRequest: { id: request.id }, incomingViaQr: true });
+    expect((await trustOf(device).devices()).devices).toHaveLength(1);
+    await phone.trust.acceptRequest();
+    expect(await qrLoginOf(computer).loginHistoryReady(request.id)).toBe(false);
+    await phone.pass();
+    expect(await qrLoginOf(computer).loginHistoryReady(request.id)).toBe(true);
+  },
+);
 
 const queues: Queue = new Map();
 

@@ -67,8 +67,6 @@ export class QrLogins {
   }
 
   async declineLogin({ id }: Pick<QrLoginRequest, 'id'>): Promise<void> {
-    // An approval that is said to have failed may have reached the computer.
-    await this.finishPhoneLogin(id);
     await this.link.request('POST', `${QR_LOGIN}/decision`, { id, accept: false, ciphertext: '' });
   }
 

@@ -352,18 +352,10 @@ export class Transfers {
   }
 
   async matchesQr(request: TransferRequest): Promise<boolean> {
-    return (await this.matchQr(request))?.matched === true;
-  }
-
-  /**
-   * Whether it comes from a computer whose sign-in the user has approved here. What the service says of it doesn't count: whoever
-   * has seen the code in the settings must not get in without being asked about.
-   */
-  async isOfApprovedLogin(request: TransferRequest): Promise<boolean> {
-    return !!(await this.matchQr(request))?.loginRequestId;
-  }
-
-  private matchQr(request: TransferRequest) {
-    return this.link.store.qr_request_check({ request, now: this.link.now() }).catch(() => null);
+    try {
+      return (await this.link.store.qr_request_check({ request, now: this.link.now() })).matched === true;
+    } catch {
+      return false;
+    }
   }
 }

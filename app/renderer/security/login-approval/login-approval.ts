@@ -64,7 +64,7 @@ export class LoginApproval {
 
   constructor(private readonly transport: ApprovalTransport) {}
 
-  /** Forgets the computer. `DeviceTrust` gives the history to one that was let in and still lacks it. */
+  /** Forgets the computer. `DeviceTrust` asks the user about one that was let in but still lacks the history. */
   readonly reset = (): void => {
     this.resets += 1;
     clearInterval(this.countdown);

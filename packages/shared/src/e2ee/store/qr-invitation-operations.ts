@@ -97,13 +97,8 @@ export const qrInvitationOperations: HandoffFamily = {
   qr_invitation_progress: ({ record }) => ({ requestId: record.qrInvitation?.requestId ?? null }),
 
   async qr_request_check({ userId, record, input }) {
-    const { loginRequestId } = await requireMatch(
-      userId,
-      record,
-      input.request as ListedRequest,
-      timeOf(input),
-    );
-    return { matched: true, ...(loginRequestId && { loginRequestId }) };
+    await requireMatch(userId, record, input.request as ListedRequest, timeOf(input));
+    return { matched: true };
   },
 
   async qr_request_approve(call) {

@@ -639,11 +639,7 @@ export interface StoreOperations {
   qr_invitation_read(input: { now?: number }): Promise<{ invitation: QrInvitation | null }>;
   qr_invitation_cancel(): Promise<{ cancelled: true }>;
   qr_invitation_progress(): Promise<{ requestId: string | null }>;
-  /** `loginRequestId` when the user has approved the device's sign-in before. */
-  qr_request_check(input: {
-    request: ListedRequest;
-    now?: number;
-  }): Promise<{ matched: true; loginRequestId?: string }>;
+  qr_request_check(input: { request: ListedRequest; now?: number }): Promise<{ matched: true }>;
   qr_request_approve(
     input: TransferBinding & { request: ListedRequest; now?: number },
   ): Promise<{ matched: true }>;
