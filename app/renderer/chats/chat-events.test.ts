@@ -694,23 +694,42 @@ test('only what is new and still unread is announced once the connection is back
 });
 
 test('what others wrote during an outage is announced also where the user has read and written meanwhile', async () => {
-  const unread = (id: string, unreadCount: number) => ({ ...listed(id, 'e2ee_required'), unreadCount });
-  const { service, tell, shown, conversations } = await play(
-    unread('written', 0),
-    unread('read', 1),
-    unread('read on the phone', 2),
-  );
+  const unread = (id: string, unreadCount: number, minute: number) => ({
+    ...listed(id, 'e2ee_required'),
+    unreadCount,
+    lastMessageAt: timeOf(minute),
+  });
+  const ids = ['written', 'read', 'read on the phone'];
+  const { service, tell, shown } = await play(...ids.map((id, index) => unread(id, index, 1)));
   service.history = [row(1), row(2), row(3, { senderUserId: userId })];
   service.protectedChats.latestMessage.mockResolvedValue(service.history.at(-1)!);
   service.protectedChats.notification.mockImplementation(async (...[chatId, sequence]: unknown[]) => ({
     body: `${chatId} ${sequence}`,
   }));
   tell('disconnect', { reason: 'transport close' });
-  conversations.get('read');
-  service.chats = [unread('written', 1), unread('read', 1), unread('read on the phone', 1)];
+  service.chats = ids.map((id) => unread(id, 1, 3));
   tell('realtime:ready', {});
-  const expected = ['written 2', 'read 2', 'read on the phone 2'];
-  await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(expected));
+  await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(ids.map((id) => `${id} 2`)));
+});
+
+test('what was unread before an outage is not announced because the user has read some of it elsewhere', async () => {
+  const unread = (unreadCount: number) => ({
+    ...listed('a', 'e2ee_required'),
+    unreadCount,
+    lastMessageAt: timeOf(3),
+  });
+  const { service, list, tell, shown } = await play(unread(3));
+  const { latestMessage, localPreviews, notification } = service.protectedChats;
+  // This device has read only the first one.
+  localPreviews.mockResolvedValue({ a: { ...row(1), sequence: 1 } });
+  await list.refresh();
+  latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
+  notification.mockResolvedValue({ title: 'Nadri', body: 'text 3' });
+  tell('disconnect', { reason: 'transport close' });
+  service.chats = [unread(1)];
+  tell('realtime:ready', {});
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(shown).toEqual([]);
 });
 
 test('after a weekend with news in all chats, only the first ones are announced', async () => {

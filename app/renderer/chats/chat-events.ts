@@ -1,4 +1,4 @@
-import type { Chat, ChatCryptoMode, ChatsClient } from '@nadri/api-client';
+import type { ChatCryptoMode, ChatsClient } from '@nadri/api-client';
 import { type CallRecord, callHistoryLabel, isMissedIncomingCall } from '@nadri/shared/calls/call-record';
 import { messagePreviewText } from '@nadri/shared/chat/message-content';
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
@@ -66,6 +66,11 @@ export interface ChatEventsServices {
   messageDeleted(chatId: string, messageId: string): void;
 }
 
+interface ChatBefore {
+  readonly unreadCount: number;
+  readonly latestAt: string;
+}
+
 /** The one listener of the account's chats: applies the service's events to the list and the conversations. */
 export class ChatEvents implements AccountPart {
   private readonly seenMessages = new SeenIds();
@@ -75,8 +80,8 @@ export class ChatEvents implements AccountPart {
   private readonly reactionRequests = new Map<string, number>();
   private readonly previews = new SingleRuns();
   private readonly joined = new Set<string>();
-  /** Chats as they were when the connection was lost, until what came meanwhile has been announced. */
-  private missed: { readonly before: ReadonlyMap<string, Chat>; announced: number } | null = null;
+  /** What was known of the chats when the connection was lost, until what came meanwhile has been announced. */
+  private missed: { readonly before: ReadonlyMap<string, ChatBefore>; announced: number } | null = null;
   private readonly announcing = new SingleRun(() => this.announceMissed());
   /** On the monotonic clock. */
   private connectedAt = 0;
@@ -142,7 +147,11 @@ export class ChatEvents implements AccountPart {
       },
       disconnect: () => {
         const { chats, loaded } = list.state.getState();
-        if (loaded) this.missed ??= { before: new Map(chats.map((chat) => [chat.id, chat])), announced: 0 };
+        const before = chats.map(({ id, unreadCount, lastMessageAt }): [string, ChatBefore] => {
+          const [, latestAt = ''] = [lastMessageAt ?? '', list.latestAt(id)].sort();
+          return [id, { unreadCount, latestAt }];
+        });
+        if (loaded) this.missed ??= { before: new Map(before), announced: 0 };
         clearInterval(this.tryingAgain);
         for (const conversation of conversations.values()) conversation.history.connectionLost();
       },
@@ -192,7 +201,7 @@ export class ChatEvents implements AccountPart {
 
   /** The newest message of the first chats in which something has been written since the connection was lost. */
   private async announceMissed(): Promise<void> {
-    const { realtime, list, conversations, notifier, isVisible } = this.services;
+    const { realtime, list, notifier, isVisible } = this.services;
     const { missed } = this;
     // If the connection is lost again, the next one announces all of it.
     if (!missed || !realtime.connected) return;
@@ -201,14 +210,13 @@ export class ChatEvents implements AccountPart {
     let isCutOff = false;
     for (const { id } of chats.filter((chat) => !isChatMuted(chat))) {
       if (missed.announced === MOST_MISSED) return;
-      const { unreadCount = 0, lastMessageAt } = missed.before.get(id) ?? {};
-      // What was unread in an open one may have been read since.
-      const unreadBefore = conversations.peek(id) ? 0 : unreadCount;
-      // Others take a while to be read, and the user may read this one meanwhile.
+      const before = missed.before.get(id) ?? { unreadCount: 0, latestAt: '' };
+      // Others take a while to be read, and the user may read this one meanwhile, here or elsewhere.
       const isNew = () => {
-        const unread = list.find(id)?.unreadCount ?? 0;
-        // Fewer than before: the user has read some on another device.
-        return unread > 0 && unread !== unreadBefore && !isVisible(id);
+        const { unreadCount = 0 } = list.find(id) ?? {};
+        const latestAt = list.latestAt(id);
+        const hasGrown = latestAt ? latestAt > before.latestAt : unreadCount > before.unreadCount;
+        return hasGrown && unreadCount > 0 && !isVisible(id);
       };
       if (chatCryptoModes[id] === 'legacy_plain' || !isNew()) continue;
       const newest = await this.newestOfOthers(id).catch((error) => {
@@ -216,7 +224,7 @@ export class ChatEvents implements AccountPart {
         return null;
       });
       // A missed call counts as unread, too.
-      if (!newest?.sequence || newest.createdAt <= (lastMessageAt ?? '') || !isNew()) continue;
+      if (!newest?.sequence || newest.createdAt <= before.latestAt || !isNew()) continue;
       if (!this.seenProtected.add(`${id}:${newest.sequence}`)) continue;
       notifier.protectedEvent({ chatId: id, sequence: newest.sequence });
       missed.announced += 1;
