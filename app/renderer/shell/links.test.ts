@@ -4,6 +4,7 @@ import { Links } from './links';
 let hostLinks: { invite: string | null; user: string | null };
 let hear: Record<'invite' | 'user' | 'notification', (link: string) => void>;
 let moves: number;
+let ringing: string | null;
 const usersApi = { getByUsername: vi.fn() };
 const chatsApi = { createDirectChat: vi.fn(), getChat: vi.fn() };
 const notificationContext = vi.fn();
@@ -35,6 +36,7 @@ function startLinks(isSavedOnly = false) {
     protectedChats: { notificationContext },
     openInvite,
     leaveStage,
+    isRinging: (chatId) => chatId === ringing,
     isSavedOnly: () => isSavedOnly,
     navigation: {
       beginLookup() {
@@ -55,6 +57,7 @@ beforeEach(() => {
   hostLinks = { invite: null, user: null };
   hear = {} as typeof hear;
   moves = 0;
+  ringing = null;
 });
 
 it('follows links that came before the sign-in once, and later ones at once', async () => {
@@ -95,6 +98,16 @@ it('does not pull the user out of what they opened meanwhile', async () => {
   answer({ chat: {} });
   await new Promise((resolve) => setTimeout(resolve));
   expect(opened).not.toHaveBeenCalled();
+});
+
+it('leaves the user in their chat when the notification of a call brings the window up', () => {
+  startLinks();
+  ringing = 'listed';
+  hear.notification('listed');
+  expect(opened).not.toHaveBeenCalled();
+  ringing = null;
+  hear.notification('listed');
+  expect(opened).toHaveBeenCalledOnce();
 });
 
 it('opens a notified chat of the list at once, and that of a channel in its community', async () => {

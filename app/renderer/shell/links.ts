@@ -20,6 +20,8 @@ export interface LinksServices {
   openInvite(token: string): void;
   /** A voice channel shows its messages again. */
   leaveStage(): void;
+  /** Whether somebody is calling the user from this chat. */
+  isRinging(chatId: string): boolean;
   /** Whether a browser has opened the account without the service, whose return starts the account's parts again. */
   isSavedOnly(): boolean;
 }
@@ -31,7 +33,7 @@ export class Links implements AccountPart {
   constructor(private readonly services: LinksServices) {}
 
   start(): () => void {
-    const { platform, openInvite, isSavedOnly } = this.services;
+    const { platform, openInvite, isSavedOnly, isRinging } = this.services;
     // The host keeps the last link of each kind until it is taken, also one that came before the sign-in.
     const takeInvite = async () => {
       const token = await platform.consumeInviteToken();
@@ -44,7 +46,10 @@ export class Links implements AccountPart {
     const stops = [
       platform.onInviteOpen(() => void takeInvite()),
       platform.onUserLinkOpen(() => void takeUser()),
-      platform.onNotificationOpenChat((chatId) => void this.openNotifiedChat(chatId)),
+      platform.onNotificationOpenChat((chatId) => {
+        // The call is shown over any chat, and a voice note that is being recorded would be lost with its chat.
+        if (!isRinging(chatId)) void this.openNotifiedChat(chatId);
+      }),
     ];
     // Without the service they would lead nowhere.
     if (!isSavedOnly()) {

@@ -224,6 +224,10 @@ export function openAccount(
     navigation,
     openInvite: invitation.open,
     leaveStage: () => stage.show(null),
+    isRinging: (chatId) => {
+      const call = calls.direct.state.getState();
+      return call.status === 'incoming' && call.chatId === chatId;
+    },
     isSavedOnly: () => services.savedOnly,
   });
   const calls = new AccountCalls({
