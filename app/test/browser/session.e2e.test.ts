@@ -69,33 +69,37 @@ it('signs in, is still signed in and the same device after a restart, and forget
   expect(await accountLine(otherTab, anna).count()).toBe(0);
 });
 
-it('keeps the next user signed in, however late the service ends the session before', async () => {
-  const [anna, boris] = await Promise.all([
-    TestClient.register(service.origin, 'Анна'),
-    TestClient.register(service.origin, 'Борис'),
-  ]);
-  const context = await profile.start();
-  const annasTab = context.pages()[0]!;
-  await annasTab.goto(service.origin);
-  await logIn(annasTab, anna.email, PASSWORD);
-  await keepRecoverySet(annasTab);
-  const path = '/auth/logout-session';
-  service.faults!.add({ path, status: 503 });
-  // The last words are held up, and the tab is closed meanwhile.
-  await annasTab.route('**/crypto/**', () => {});
-  await signOut(annasTab);
-  const page = await context.newPage();
-  await annasTab.close();
+it.each<[string, (page: Page) => Promise<unknown>]>([
+  ['while the last words are held up', (page) => page.route('**/crypto/**', () => {})],
+  ['while the service is asked', (page) => page.waitForRequest('**/auth/logout-session')],
+])(
+  'keeps the next user signed in, however late the service ends the session of whoever closed the tab %s',
+  async (_, reach) => {
+    const [anna, boris] = await Promise.all([
+      TestClient.register(service.origin, 'Анна'),
+      TestClient.register(service.origin, 'Борис'),
+    ]);
+    const context = await profile.start();
+    const annasTab = context.pages()[0]!;
+    await annasTab.goto(service.origin);
+    await logIn(annasTab, anna.email, PASSWORD);
+    await keepRecoverySet(annasTab);
+    const delayMs = 8_000;
+    service.faults!.add({ path: '/auth/logout-session', delayMs, times: 3 });
+    const reached = reach(annasTab);
+    await signOut(annasTab);
+    await reached;
+    const page = await context.newPage();
+    await annasTab.close();
 
-  const delayMs = 6_000;
-  service.faults!.add({ path, delayMs });
-  await page.goto(service.origin);
-  await logIn(page, boris.email, PASSWORD);
-  await accountLine(page, boris).waitFor();
-  await new Promise((resolve) => setTimeout(resolve, delayMs));
-  await page.reload();
-  await accountLine(page, boris).waitFor();
-});
+    await page.goto(service.origin);
+    await logIn(page, boris.email, PASSWORD);
+    await accountLine(page, boris).waitFor();
+    await new Promise((resolve) => setTimeout(resolve, delayMs));
+    await page.reload();
+    await accountLine(page, boris).waitFor();
+  },
+);
 
 it('belongs to the account that signed in last, whatever another tab still waits for', async () => {
   const [anna, boris] = await Promise.all([

@@ -1,7 +1,16 @@
 import { ApiError } from './errors';
 import { readApart } from './read-apart';
-import { type Connection, type HeaderMap, JSON_CONTENT_TYPE, openConnection, sendRequest } from './request';
+import {
+  type Connection,
+  type HeaderMap,
+  JSON_CONTENT_TYPE,
+  openConnection,
+  type SingleRequest,
+  sendRequest,
+} from './request';
 import { parseResponse } from './response';
+
+type WriteOptions = Pick<SingleRequest, 'keepalive' | 'credentials'>;
 
 /** Asks for a new access token; true when there is one and the refused request is worth sending again. */
 export type UnauthorizedHandler = () => Promise<boolean>;
@@ -35,7 +44,7 @@ export class ApiClient {
     );
   }
 
-  post<T = unknown>(path: string, body?: unknown, options: { keepalive?: boolean } = {}): Promise<T> {
+  post<T = unknown>(path: string, body?: unknown, options: WriteOptions = {}): Promise<T> {
     return this.write('POST', path, body, options);
   }
 
@@ -65,15 +74,10 @@ export class ApiClient {
     this.legacyHistoryPurged = purged;
   }
 
-  private write<T>(
-    method: string,
-    path: string,
-    body: unknown,
-    options: { keepalive?: boolean } = {},
-  ): Promise<T> {
+  private write<T>(method: string, path: string, body: unknown, options: WriteOptions = {}): Promise<T> {
     const text = body === undefined ? undefined : JSON.stringify(body);
-    const request = { method, path, headers: JSON_CONTENT_TYPE, body: text, ...options };
-    return this.request(path, () => sendRequest(this, { ...request, credentials: 'include' }));
+    const request = { method, path, headers: JSON_CONTENT_TYPE, body: text };
+    return this.request(path, () => sendRequest(this, { ...request, credentials: 'include', ...options }));
   }
 
   private async request<T>(path: string, send: () => Promise<Response>): Promise<T> {

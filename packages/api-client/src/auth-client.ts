@@ -13,6 +13,12 @@ import { type LegalStatus, legalCatalog, legalStatus, type User, user } from './
 
 const REFRESH_TIMEOUT_MS = 10_000;
 
+/**
+ * Goes out even if the page closes. The response may come when somebody else has signed in, and would then clear their
+ * cookie.
+ */
+const LAST_REQUEST = { keepalive: true, credentials: 'omit' } as const;
+
 export interface AuthTokens {
   accessToken: string;
   /** Empty in the browser edition, where a cookie holds it. */
@@ -59,13 +65,12 @@ export class AuthClient extends ApiClient {
     return this.post('/auth/logout', userId ? { userId } : undefined);
   }
 
-  /** With `keepalive` it goes out even if the page closes, and can't be taken back. */
-  logoutSession(keepalive = true): Promise<unknown> {
-    return this.post('/auth/logout-session', undefined, { keepalive });
+  logoutSession(isLastRequest = false): Promise<unknown> {
+    return this.post('/auth/logout-session', undefined, isLastRequest ? LAST_REQUEST : {});
   }
 
-  logoutAll(): Promise<unknown> {
-    return this.post('/auth/logout-all', undefined, { keepalive: true });
+  logoutAll(isLastRequest = false): Promise<unknown> {
+    return this.post('/auth/logout-all', undefined, isLastRequest ? LAST_REQUEST : {});
   }
 
   /** Without a token the service uses the refresh cookie. */

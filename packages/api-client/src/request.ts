@@ -29,7 +29,7 @@ export interface SingleRequest {
   signal?: AbortSignal;
   /** How long there may be no sign of the service, where that isn't the usual time. */
   limitMs?: number;
-  credentials?: 'include';
+  credentials?: 'include' | 'omit';
   /** Goes out even if the page closes. */
   keepalive?: boolean;
   cache?: 'no-store';

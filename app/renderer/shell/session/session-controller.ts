@@ -248,15 +248,12 @@ export class SessionController {
   private readonly handleOtherTab = (): void => this.discard(null);
 
   private async enterRestored(isCurrent: () => boolean): Promise<void> {
-    const { refresher, offline, webPush } = this.services;
+    const { refresher, offline } = this.services;
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
     const account = this.authorize(accessToken);
     if (offline?.isLeaving()) {
-      webPush?.endAtOnce();
-      // Nobody signs in meanwhile: a late response would take away their cookie. Without one, the next start tries again.
-      await within(SERVICE_PATIENCE_MS, account.authApi.logoutSession(false)).catch(() => {});
-      if (isCurrent()) this.leave();
+      await this.leaveAtOnce(account);
       return;
     }
     let user: User | null;
@@ -455,15 +452,7 @@ export class SessionController {
     const isCurrent = this.remember();
     // Whoever closes the page before that doesn't expect to be signed in at the next start, or to leave drafts behind.
     const leaveAtOnce = async () => {
-      if (!isCurrent()) return;
-      const request = this.endSession(account, allSessions).catch(() => {});
-      this.services.webPush?.endAtOnce();
-      this.discard(null);
-      // Its services are closed last, or the request would be taken back.
-      this.set({ account: null });
-      clearAttachmentRegistry();
-      await request;
-      account?.close();
+      if (isCurrent()) await this.leaveAtOnce(account, allSessions);
     };
     const takeBack = beforeClosing(leaveAtOnce);
     window.addEventListener('pagehide', leaveAtOnce);
@@ -475,10 +464,26 @@ export class SessionController {
     }
   };
 
-  private async endSession(account: AccountServices | null, allSessions: boolean): Promise<void> {
+  /** Doesn't wait for the service. If it can't be told now, the next start tries again. */
+  private async leaveAtOnce(account: AccountServices | null, allSessions = false): Promise<void> {
+    const request = this.endSession(account, allSessions, true).catch(() => {});
+    this.services.webPush?.endAtOnce();
+    this.discard(null);
+    // Its services are closed last, or the request would be taken back.
+    this.set({ account: null });
+    clearAttachmentRegistry();
+    await request;
+    account?.close();
+  }
+
+  private async endSession(
+    account: AccountServices | null,
+    allSessions: boolean,
+    isLastRequest = false,
+  ): Promise<void> {
     this.services.offline?.setLeaving(true);
     try {
-      await (allSessions ? account?.authApi.logoutAll() : account?.authApi.logoutSession());
+      await account?.authApi[allSessions ? 'logoutAll' : 'logoutSession'](isLastRequest);
     } catch (cause) {
       // The service has forgotten the session already.
       if (cause instanceof ApiError && cause.status === 401) return;

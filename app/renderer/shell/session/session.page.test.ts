@@ -649,7 +649,7 @@ it.each([
   void session.logout();
   await vi.advanceTimersByTimeAsync(0);
   void close();
-  expect(authApi.logoutSession).toHaveBeenCalled();
+  expect(authApi.logoutSession).toHaveBeenLastCalledWith(true);
   expect(services.getSession()).toBeNull();
   // What they have left here is deleted with it.
   expect(session.getSnapshot().account).toBeNull();
@@ -696,20 +696,17 @@ it.each([
   }
 });
 
-it('lets the next user of a browser sign in only once no late answer can end their session', async () => {
+it('lets the next user of a browser sign in at once, whose session no late answer can end', async () => {
   const { authApi, services } = controller(stored);
   authApi.logoutSession.mockReturnValue(new Promise(() => {}));
-  const create = vi.spyOn(services, 'createAccountServices');
   const session = new SessionController({
     ...services,
     offline: { ...offlineSession(), isLeaving: () => true },
   });
   const stop = session.startRestore();
-  await vi.advanceTimersByTimeAsync(1_000);
-  expect(session.getSnapshot().authState).toBe('restoring');
-  await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(authApi.logoutSession).toHaveBeenCalledExactlyOnceWith(true);
   expect(session.getSnapshot()).toMatchObject({ authState: 'unauthenticated', account: null });
-  expect(create.mock.results[0]!.value.close).toHaveBeenCalled();
   stop();
 });
 
