@@ -208,7 +208,7 @@ test.each([
     world.service.faults!.add({ method: 'POST', path: `${chatId}/events$`, ...fault });
     await expect(anna.transport.send(chatId, 'один раз')).rejects.toThrow();
     await anna.transport.request('POST', `/crypto/chats/${chatId}/rejoin`, {}, true);
-    await maintain(boris);
+    await boris.transport.maintainGroupMaterial(chatId);
     expect((await trustOf(anna).joinAvailableWelcomes()).joined).toEqual([chatId]);
 
     if ('dropAnswer' in fault)
