@@ -23,12 +23,16 @@ function openAccount(count: number) {
   const pins: Record<string, object> = {};
   const committedMembers = vi.fn(async () => members);
   const receiving = { sync: vi.fn(async (_chatId: string) => {}) };
+  /** As their community shows them. */
+  const channels: { chatId: string; turn: 'never' }[] = [];
+  const newcomers: string[] = [];
+  const onLook = vi.fn((_chatId: string) => {});
   const parts = {
     link: {
       identity: async () => ({ id: 'laptop' }),
       now: Date.now,
       coordination: new CryptoCoordination(),
-      services: { storage },
+      services: { storage, chatsToSetUp: { mark: '', read: async () => channels } },
       store: {
         contact_pins: async () => ({ pins }),
         deferred_send: async () => ({ deferred: null }),
@@ -42,14 +46,18 @@ function openAccount(count: number) {
       groups: {
         selfChatId: 'self:anna',
         localCheckpoint: async () => here,
-        recoveryChats: async () => chats,
+        recoveryChats: async () => structuredClone(chats),
         committedMembers,
         // The keys with which the device came into this one are still to be renewed.
-        groupState: async (chatId: string) => (chatId === 'chat 3' ? { leafExpiries: { laptop: 1 } } : {}),
+        groupState: async (chatId: string) => ({
+          joinableDeviceIds: newcomers,
+          ...(chatId === 'chat 3' && { leafExpiries: { laptop: 1 } }),
+        }),
       },
       membership: {
         async maintainGroupMaterial(chatId: string) {
           looks.push(chatId);
+          onLook(chatId);
           if (chatId === 'chat 0') throw new Error('Группа ждёт');
         },
       },
@@ -71,7 +79,10 @@ function openAccount(count: number) {
     looks.length = 0;
     return { ...(await upkeep.maintainGroups()), looks: [...looks] };
   };
-  return { chats, here, members, pins, committedMembers, receiving, maintain, restart };
+  return {
+    ...{ chats, here, members, pins, committedMembers, receiving, channels, newcomers, onLook },
+    ...{ maintain, restart },
+  };
 }
 
 test('many groups take turns after a start, and one with news goes at once', async () => {
@@ -158,4 +169,16 @@ test('all groups are looked through once more after codes were compared, in turn
   const third = await maintain();
   expect(new Set([...first.looks, ...second.looks, ...third.looks]).size).toBe(50);
   expect((await maintain()).looks).toEqual(['chat 0']);
+});
+
+test('channels take their turn as their community shows them, and whoever joins meanwhile waits for one of them only', async () => {
+  const { chats, channels, newcomers, onLook, maintain } = openAccount(5);
+  for (const { chatId } of [...chats].reverse()) channels.push({ chatId, turn: 'never' });
+  onLook.mockImplementation((chatId) => {
+    if (chatId !== 'chat 2' || newcomers.length) return;
+    newcomers.push('phone');
+    for (const chat of chats) chat.upkeepMark = 'second';
+  });
+  const { looks } = await maintain();
+  expect(looks).toEqual(['chat 4', 'chat 3', 'chat 2', 'chat 4', 'chat 1', 'chat 3', 'chat 0', 'chat 2']);
 });

@@ -7,7 +7,7 @@ import type { Enrollment } from './groups/enrollment';
 import type { GroupLog } from './groups/group-log';
 import type { SelfGroup } from './groups/self-group';
 import type { History } from './history';
-import type { ListedChat, NewChats } from './new-chats';
+import type { ListedChat } from './new-chats';
 import { type OpenMatter, OrderlyGroups } from './orderly-groups';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from './transport-errors';
 
@@ -28,6 +28,13 @@ interface ListedGroup {
   readonly chat: ListedChat;
   /** Undefined as long as nobody has begun to set it up. */
   readonly group: RecoveryChat | undefined;
+}
+
+/** As a community shows its channels: people read and write in the first ones before they open any other. */
+function inReadingOrder(chats: readonly RecoveryChat[], channels: readonly ListedChat[]): RecoveryChat[] {
+  const places = new Map(channels.map(({ chatId }, place) => [chatId, place]));
+  const placeOf = ({ chatId }: RecoveryChat) => places.get(chatId) ?? -1;
+  return [...chats].sort((first, second) => placeOf(first) - placeOf(second));
 }
 
 /** Keeps the groups of all chats fresh while the user does something else. */
@@ -70,10 +77,12 @@ export class GroupUpkeep {
     isAwaited = () => false,
   ): Promise<{ waiting: MaintenanceNotice[]; isComplete: boolean }> {
     this.attachments.finishInterruptedUpload();
-    const chats = await this.log.groups.recoveryChats();
+    const channels = (await this.link.services.chatsToSetUp?.read()) ?? [];
+    const readChats = async () => inReadingOrder(await this.log.groups.recoveryChats(), channels);
+    const chats = await readChats();
     await this.forgetLeftGroups(chats);
     const orderly = await this.orderlyGroups(chats);
-    const listed = await this.listedChats(chats, orderly);
+    const listed = this.listedChats(channels, chats, orderly);
     await this.offerKeys(listed, orderly.ownDeviceIds.length > 1).catch(() => {});
     const waiting: MaintenanceNotice[] = [];
     try {
@@ -90,20 +99,21 @@ export class GroupUpkeep {
     const waitingHere = await this.waitingHere();
     let routineLooks = 0;
     let isComplete = true;
-    for (const chat of chats) {
+    /** Returns whether it has looked the group through. */
+    const look = async (chat: RecoveryChat): Promise<boolean> => {
       const { chatId } = chat;
       // What is wrong with it is seen when the group is looked through.
       if (orderly.isNew(chat)) await this.meet(orderly, chat).catch(() => {});
       if (orderly.hasOnlyMessages(chat) && (await this.read(chat, pause))) orderly.passMessages(chat);
       const isWaitingHere = waitingHere.includes(chatId);
       const isUrgent = isWaitingHere || orderly.hasNews(chat);
-      if (!isUrgent && orderly.isUnchanged(chat)) continue;
+      if (!isUrgent && orderly.isUnchanged(chat)) return false;
       const isLeftForNow = isUrgent
         ? !isWaitingHere && (await orderly.isLeftToOthers(chat, () => this.readMembers(chatId)))
         : routineLooks === MAX_ROUTINE_LOOKS;
       if (isLeftForNow) {
         isComplete = false;
-        continue;
+        return false;
       }
       await pause();
       try {
@@ -121,15 +131,38 @@ export class GroupUpkeep {
           : 'Подготовка защищённой группы будет повторена при подключении.';
         waiting.push({ chatId, message });
       }
+      return true;
+    };
+
+    const ahead = new Set(chats.map(({ chatId }) => chatId));
+    const marks = new Map(chats.map(({ chatId, upkeepMark }) => [chatId, upkeepMark]));
+    /** Whoever comes to a chat whose turn is over would wait for all the others. One chat at a time, so that these go on, too. */
+    const lookBack = async () => {
+      for (const chat of await readChats().catch(() => [])) {
+        const { chatId, upkeepMark } = chat;
+        if (ahead.has(chatId) || marks.get(chatId) === upkeepMark) continue;
+        const hasNewcomers =
+          (await this.isInside(chat)) && (await this.hasNewcomers(chat).catch(() => false));
+        if (hasNewcomers && !(await look(chat))) continue;
+        marks.set(chatId, upkeepMark);
+        if (hasNewcomers) return;
+      }
+    };
+    for (const chat of chats) {
+      ahead.delete(chat.chatId);
+      if (await look(chat)) await lookBack();
     }
     orderly.save();
-    const isAllSetUp = await this.setUpNewChats(listed, orderly.newChats, pause, isAwaited);
+    const isAllSetUp = await this.setUpNewChats(listed, orderly, pause, isAwaited, lookBack);
     return { waiting, isComplete: isComplete && isAllSetUp };
   }
 
   /** Without those whose groups are known to be in order. */
-  private async listedChats(chats: readonly RecoveryChat[], orderly: OrderlyGroups): Promise<ListedGroup[]> {
-    const listed = (await this.link.services.chatsToSetUp?.read()) ?? [];
+  private listedChats(
+    listed: readonly ListedChat[],
+    chats: readonly RecoveryChat[],
+    orderly: OrderlyGroups,
+  ): ListedGroup[] {
     const groups = new Map(chats.map((chat) => [chat.chatId, chat]));
     return listed.flatMap((chat) => {
       const group = groups.get(chat.chatId);
@@ -150,10 +183,12 @@ export class GroupUpkeep {
   /** Nobody can write in a channel before somebody who manages it has done so. Returns whether none is left for soon. */
   private async setUpNewChats(
     listed: readonly ListedGroup[],
-    newChats: NewChats,
+    orderly: OrderlyGroups,
     pause: () => Promise<unknown>,
     isAwaited: () => boolean,
+    lookBack: () => Promise<void>,
   ): Promise<boolean> {
+    const { newChats } = orderly;
     const waiting = newChats.waiting(listed.flatMap(({ chat, group }) => (group ? [] : chat)));
     if (!waiting.length) return true;
     const underWay = new Map<ListedChat, number>();
@@ -168,11 +203,12 @@ export class GroupUpkeep {
       // Whoever is at it goes on with the next one.
       if (newChats.isLeftToOthers(chat)) continue;
       if (tried > 0 && (isAwaited() || performance.now() - begin > SETTING_UP_MS)) break;
+      if (tried > 0) await lookBack();
       await pause();
       tried++;
       try {
         const isDone = await this.link.withMetadataSnapshot(() => this.enrollment.setUp(chat.chatId));
-        if (isDone) newChats.noteDone(chat);
+        if (isDone) orderly.noteSetUp(chat);
         else newChats.noteOthers(chat);
       } catch (error) {
         console.warn('[crypto] a chat could not be set up yet', chat.chatId, error);
@@ -240,10 +276,13 @@ export class GroupUpkeep {
   }
 
   private async meet(orderly: OrderlyGroups, chat: RecoveryChat): Promise<void> {
-    if (!(await this.isInside(chat))) return;
-    const state = await this.log.groups.groupState(chat.chatId);
+    if (await this.isInside(chat)) orderly.meet(chat, await this.hasNewcomers(chat));
+  }
+
+  private async hasNewcomers({ chatId }: RecoveryChat): Promise<boolean> {
+    const state = await this.log.groups.groupState(chatId);
     const present = memberDevices(state);
-    orderly.meet(chat, !!state?.joinableDeviceIds?.some((id) => !present.has(id)));
+    return !!state?.joinableDeviceIds?.some((id) => !present.has(id));
   }
 
   /** Returns whether it is in order now. */

@@ -2,7 +2,7 @@ import { sha } from '@nadri/shared/e2ee/encoding';
 import { isPlainRecord, ownEntry } from '@nadri/shared/values';
 import { readStoredJson } from '../core/stored-json';
 import type { RecoveryChat } from './chat-records';
-import { NewChats, TURN_MS } from './new-chats';
+import { type ListedChat, NewChats, TURN_MS } from './new-chats';
 
 interface OrderlyGroup {
   /** What the list of chats said of the group then. */
@@ -84,6 +84,12 @@ export class OrderlyGroups {
   meet(chat: RecoveryChat, areOthersOutside: boolean): void {
     this.met.add(chat.chatId);
     if (areOthersOutside) this.trust({ ...chat, upkeepMark: NOT_SEEN }, 0, true);
+  }
+
+  /** This device goes on with those who come there. */
+  noteSetUp(chat: ListedChat): void {
+    this.met.add(chat.chatId);
+    this.newChats.noteDone(chat);
   }
 
   /** An idle application does this all the time: a group in which nothing has changed since is left alone. */

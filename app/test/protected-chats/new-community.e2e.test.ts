@@ -184,6 +184,26 @@ test('many channels that are set up keep the user waiting for nothing else', asy
   expect({ claimed, isComplete }).toEqual({ claimed: 1, isComplete: false });
 });
 
+test('who joins while many channels are set up can write in the first one before the next is begun', async () => {
+  const newcomer = await world.register('Лев');
+  const chatIds = await found(4);
+  const { communityId } = (await owner.services.chatsToSetUp!.read())[0]!;
+  const { token } = (await owner.client.post(`/communities/${communityId}/invites`, {})).body.invite;
+  const { fetch } = owner.services;
+  owner.services.fetch = async (url, init) => {
+    const answer = await fetch(url, init);
+    if (url.endsWith(`${chatIds[1]}/enrollment/complete`))
+      await newcomer.client.post(`/invites/${token}/accept`);
+    return answer;
+  };
+  const requests = await pass(owner);
+  owner.services.fetch = fetch;
+  const placeOf = (path: string) => requests.findIndex((step) => step.endsWith(path));
+  const begun = requests.slice(0, placeOf(`${chatIds[2]}/enrollment/claim`));
+  expect(begun.filter((step) => step.endsWith(`${chatIds[0]}/welcomes`)).length).toBe(3);
+  await newcomer.transport.send(chatIds[0]!, 'привет');
+});
+
 test('a channel that can not be set up keeps no other one closed, and is tried less and less', async () => {
   const chatIds = await found(4);
   const [broken, ...others] = chatIds;
