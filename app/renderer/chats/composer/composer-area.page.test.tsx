@@ -6,7 +6,7 @@ import {
 } from '@nadri/shared/e2ee/enrollment-error';
 import { act, cleanup, createEvent, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { recentEmojisKey } from '../../content/emoji/recent-emojis';
 import type { MentionContext } from '../../content/mention-typing';
@@ -284,6 +284,20 @@ test('whoever has sent files that a button has chosen writes on in the text fiel
   await waitFor(() => expect(document.activeElement).toBe(caption));
   act(() => composer.state.setState({ composerFiles: [] }));
   await waitFor(() => expect(document.activeElement).toBe(field));
+});
+
+test('files that are sent take the focus from nobody who is elsewhere by then', async () => {
+  const { composer } = await openGroup();
+  act(() => composer.state.setState({ composerFiles: [new File(['x'], 'доска.txt')] }));
+  const caption = await screen.findByLabelText('Подпись');
+  await waitFor(() => expect(document.activeElement).toBe(caption));
+  const elsewhere = document.body.appendChild(document.createElement('input'));
+  onTestFinished(() => elsewhere.remove());
+  elsewhere.focus();
+  act(() => composer.state.setState({ composerFiles: [] }));
+  await waitFor(() => expect(screen.queryByLabelText('Подпись')).toBeNull());
+  await act(async () => {});
+  expect(document.activeElement).toBe(elsewhere);
 });
 
 test('a double click or a held key that saves an edit does not also send the draft which follows it', async () => {

@@ -95,8 +95,13 @@ export function MixedAttachmentDialog({ composer, textField, ...props }: MixedAt
         className={styles.dialog}
         mobilePresentation="full-height"
         initialFocus={() => box.current?.querySelector('textarea')}
-        // On the button that chose the files, the next space would choose more.
-        finalFocus={() => hasScreenKeyboard() || textField()}
+        finalFocus={() => {
+          const { activeElement } = document;
+          // Sending may take long, and its user may write elsewhere by now.
+          if (activeElement !== document.body && !box.current?.contains(activeElement)) return false;
+          // On the button that chose the files, the next space would choose more.
+          return hasScreenKeyboard() || textField();
+        }}
         showCloseButton={!sending}
         onKeyDown={(event) => {
           // The dialog would swallow the arrow keys that move a file.
