@@ -732,6 +732,22 @@ test('what was unread before an outage is not announced because the user has rea
   expect(shown).toEqual([]);
 });
 
+test('what came during an outage is announced also where the service only tells when the plain history ended', async () => {
+  const unread = (unreadCount: number) => ({
+    ...listed('a', 'e2ee_required'),
+    unreadCount,
+    lastMessageAt: timeOf(1),
+  });
+  const { service, tell, shown } = await play(unread(0));
+  const { latestMessage, notification } = service.protectedChats;
+  latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
+  notification.mockResolvedValue({ title: 'Nadri', body: 'text 3' });
+  tell('disconnect', { reason: 'transport close' });
+  service.chats = [unread(1)];
+  tell('realtime:ready', {});
+  await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(['text 3']));
+});
+
 test('after a weekend with news in all chats, only the first ones are announced', async () => {
   const ids = Array.from({ length: 40 }, (_, index) => `chat ${index}`);
   const { service, tell, shown } = await play(...ids.map((id) => listed(id, 'e2ee_required')));

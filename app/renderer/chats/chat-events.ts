@@ -214,8 +214,8 @@ export class ChatEvents implements AccountPart {
       // Others take a while to be read, and the user may read this one meanwhile, here or elsewhere.
       const isNew = () => {
         const { unreadCount = 0 } = list.find(id) ?? {};
-        const latestAt = list.latestAt(id);
-        const hasGrown = latestAt ? latestAt > before.latestAt : unreadCount > before.unreadCount;
+        // Of a protected chat, the service need not tell when something came last.
+        const hasGrown = list.latestAt(id) > before.latestAt || unreadCount > before.unreadCount;
         return hasGrown && unreadCount > 0 && !isVisible(id);
       };
       if (chatCryptoModes[id] === 'legacy_plain' || !isNew()) continue;
