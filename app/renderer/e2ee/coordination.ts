@@ -48,8 +48,8 @@ export class CryptoCoordination {
   readonly newKeysDue = new Map<string, number>();
   /** On the monotonic clock, by account, chat and the device that asks to be let in again: until when no message tries it. */
   readonly backInTries = new Map<string, number>();
-  /** On the monotonic clock, by account and chat: since when the service has failed to let anybody in. */
-  readonly deniedSince = new Map<string, number>();
+  /** On the monotonic clock, by account and chat: since when the service has failed to let people in, and when it last did. */
+  readonly denials = new Map<string, { since: number; last: number }>();
   /** By chat and event: when a member whose welcome is missing was let in. */
   readonly admissionTimes = new Map<string, number>();
   /** By origin and account. */

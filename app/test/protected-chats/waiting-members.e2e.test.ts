@@ -112,12 +112,18 @@ test.each(['a member who asks to be let in again', 'newcomers'])(
   },
 );
 
-test('who asks to be let in again misses nothing when the service fails for a moment', async () => {
+test('who asks to be let in again misses nothing when the service fails for a moment, and once more hours later', async () => {
   const [clara] = await world.registerAll('Клара');
   const { anna, boris, chatId } = await beginWithoutBoris(clara);
-  world.service.faults!.add({ method: 'POST', path: 'key-packages/consume$', status: 503 });
-  await expect(anna.transport.send(chatId, 'важное')).rejects.toThrow('503');
+  const start = performance.now();
+  const clock = vi.spyOn(performance, 'now');
+  for (const hours of [0, 5]) {
+    clock.mockReturnValue(start + hours * 60 * 60_000);
+    world.service.faults!.add({ method: 'POST', path: 'key-packages/consume$', status: 503 });
+    await expect(anna.transport.send(chatId, 'важное')).rejects.toThrow('503');
+  }
   await anna.transport.send(chatId, 'важное');
+  clock.mockRestore();
   expect(await boris.read(chatId)).toEqual(['начало', 'важное']);
 });
 

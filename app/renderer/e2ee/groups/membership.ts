@@ -43,6 +43,8 @@ const DENIED_KEYS_MS = 60_000;
 const NEXT_TRY_MS = 60_000;
 /** Whoever is outside may never read what is written meanwhile, so a service that fails gets some time to recover. */
 const RECOVERY_MS = 60_000;
+/** Others may have let everybody in since it last failed here: later it gets that time again. */
+const SAME_FAILURE_MS = 10 * 60_000;
 const COMMIT_FAILED = 'Crypto Commit preparation failed';
 
 const asOffer = ({ id, bytes }: KeyPackage) => ({ keyPackage: bytes, keyPackageId: id });
@@ -169,7 +171,7 @@ export class Membership {
       const offer = { membershipAction: 'add', targetDeviceId: deviceId, ...asOffer(claimed) } as const;
       try {
         await this.commits.commit(chatId, offer, readableVersions(rosters), state);
-        this.link.coordination.deniedSince.delete(this.chatKey(chatId));
+        this.link.coordination.denials.delete(this.chatKey(chatId));
         return;
       } catch (error) {
         const text = errorText(error);
@@ -186,11 +188,13 @@ export class Membership {
   private isDenied(chatId: string, error: unknown): boolean {
     if (isConflict(error) || apiFailureStatus(error) === undefined) return false;
     if (!isCryptoNetworkError(error)) return true;
-    const { deniedSince } = this.link.coordination;
+    const { denials } = this.link.coordination;
     const key = this.chatKey(chatId);
-    const since = deniedSince.get(key) ?? performance.now();
-    deniedSince.set(key, since);
-    return performance.now() >= since + RECOVERY_MS;
+    const now = performance.now();
+    const known = denials.get(key);
+    const since = known && now < known.last + SAME_FAILURE_MS ? known.since : now;
+    denials.set(key, { since, last: now });
+    return now >= since + RECOVERY_MS;
   }
 
   /** Nobody could write any more if they had to wait for a device that can't be let in. */
@@ -398,6 +402,6 @@ export class Membership {
     }
     const offer = { targetDeviceId: deviceId, refreshWelcomeId, ...asOffer(keyPackage) };
     await this.commits.commit(chatId, { membershipAction: 'refresh', ...offer }, versions);
-    this.link.coordination.deniedSince.delete(this.chatKey(chatId));
+    this.link.coordination.denials.delete(this.chatKey(chatId));
   }
 }
