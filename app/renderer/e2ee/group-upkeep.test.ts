@@ -27,6 +27,7 @@ function openAccount(count: number) {
   const channels: { chatId: string; turn: 'never' }[] = [];
   const newcomers: string[] = [];
   const onLook = vi.fn((_chatId: string) => {});
+  const recoveryChats = vi.fn(async () => structuredClone(chats));
   const parts = {
     link: {
       identity: async () => ({ id: 'laptop' }),
@@ -46,7 +47,7 @@ function openAccount(count: number) {
       groups: {
         selfChatId: 'self:anna',
         localCheckpoint: async () => here,
-        recoveryChats: async () => structuredClone(chats),
+        recoveryChats,
         committedMembers,
         // The keys with which the device came into this one are still to be renewed.
         groupState: async (chatId: string) => ({
@@ -81,7 +82,7 @@ function openAccount(count: number) {
   };
   return {
     ...{ chats, here, members, pins, committedMembers, receiving, channels, newcomers, onLook },
-    ...{ maintain, restart },
+    ...{ recoveryChats, maintain, restart },
   };
 }
 
@@ -174,11 +175,26 @@ test('all groups are looked through once more after codes were compared, in turn
 test('channels take their turn as their community shows them, and whoever joins meanwhile waits for one of them only', async () => {
   const { chats, channels, newcomers, onLook, maintain } = openAccount(5);
   for (const { chatId } of [...chats].reverse()) channels.push({ chatId, turn: 'never' });
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now());
   onLook.mockImplementation((chatId) => {
+    // On a slow line.
+    clock.mockReturnValue(performance.now() + 6_000);
     if (chatId !== 'chat 2' || newcomers.length) return;
     newcomers.push('phone');
     for (const chat of chats) chat.upkeepMark = 'second';
   });
   const { looks } = await maintain();
+  vi.restoreAllMocks();
   expect(looks).toEqual(['chat 4', 'chat 3', 'chat 2', 'chat 4', 'chat 1', 'chat 3', 'chat 0', 'chat 2']);
+});
+
+test('the list of chats is not read again for each of many groups that fail', async () => {
+  const { chats, recoveryChats, onLook, maintain } = openAccount(30);
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now());
+  onLook.mockImplementation(() => {
+    throw new Error('Группа ждёт');
+  });
+  expect((await maintain()).looks).toHaveLength(chats.length);
+  vi.restoreAllMocks();
+  expect(recoveryChats).toHaveBeenCalledOnce();
 });

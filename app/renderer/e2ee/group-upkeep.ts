@@ -23,6 +23,8 @@ const WAITING_TEXTS = ['Группа ждёт', 'Одно из доверенн�
 const MAX_ROUTINE_LOOKS = 20;
 /** Nor for all the channels of a new community. */
 const SETTING_UP_MS = 20_000;
+/** The list of chats is long where there are hundreds. */
+const LOOK_BACK_MS = 5_000;
 
 interface ListedGroup {
   readonly chat: ListedChat;
@@ -136,9 +138,13 @@ export class GroupUpkeep {
 
     const ahead = new Set(chats.map(({ chatId }) => chatId));
     const marks = new Map(chats.map(({ chatId, upkeepMark }) => [chatId, upkeepMark]));
+    let lastReadAt = performance.now();
     /** Whoever comes to a chat whose turn is over would wait for all the others. One chat at a time, so that these go on, too. */
     const lookBack = async () => {
-      for (const chat of await readChats().catch(() => [])) {
+      if (performance.now() < lastReadAt + LOOK_BACK_MS) return;
+      const current = await readChats().catch(() => []);
+      lastReadAt = performance.now();
+      for (const chat of current) {
         const { chatId, upkeepMark } = chat;
         if (ahead.has(chatId) || marks.get(chatId) === upkeepMark) continue;
         const hasNewcomers =

@@ -192,8 +192,11 @@ test('who joins while many channels are set up can write in the first one before
   const { fetch } = owner.services;
   owner.services.fetch = async (url, init) => {
     const answer = await fetch(url, init);
-    if (url.endsWith(`${chatIds[1]}/enrollment/complete`))
+    if (url.endsWith(`${chatIds[1]}/enrollment/complete`)) {
       await newcomer.client.post(`/invites/${token}/accept`);
+      // On a slow line.
+      vi.advanceTimersByTime(5_000);
+    }
     return answer;
   };
   const requests = await pass(owner);
