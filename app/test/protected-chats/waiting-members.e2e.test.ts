@@ -112,6 +112,30 @@ test.each(['a member who asks to be let in again', 'newcomers'])(
   },
 );
 
+test('a newcomer whose keys the service never gives out silences a group once, though others join', async () => {
+  const [anna, boris, clara, dmitri] = await world.registerAll('Анна', 'Борис', 'Клара', 'Дмитрий');
+  const chatId = await world.createGroup([anna, boris]);
+  const invite = ({ userId }: Installation) =>
+    anna.client.post(`/chats/${chatId}/participants`, { participantUserId: userId });
+  const { id } = await dmitri.transport.identity();
+  const { fetch } = anna.services;
+  anna.services.fetch = async (url, init) =>
+    url.endsWith('/key-packages/consume') && String(init?.body).includes(id)
+      ? Response.json({}, { status: 500 })
+      : fetch(url, init);
+  await invite(dmitri);
+  await expect(anna.transport.send(chatId, 'раз')).rejects.toThrow('500');
+  const start = performance.now();
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(start + 61_000);
+  await anna.transport.send(chatId, 'раз');
+  await invite(clara);
+  await anna.transport.send(chatId, 'два');
+  clock.mockReturnValue(start + 122_000);
+  await anna.transport.send(chatId, 'три');
+  clock.mockRestore();
+  expect(await boris.read(chatId)).toEqual(['раз', 'два', 'три']);
+});
+
 test('who asks to be let in again misses nothing when the service fails for a moment, and once more hours later', async () => {
   const [clara] = await world.registerAll('Клара');
   const { anna, boris, chatId } = await beginWithoutBoris(clara);

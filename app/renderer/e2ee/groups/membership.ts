@@ -163,7 +163,8 @@ export class Membership {
         claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters, keysDue);
       } catch (error) {
         // A device without keys keeps nobody from writing to the others.
-        const isWithoutKeys = isKeyWaitingText(errorText(error)) || this.isDenied(chatId, error);
+        const wasLeftOut = this.link.coordination.leftOutUntil.has(`${chatId}:${deviceId}`);
+        const isWithoutKeys = isKeyWaitingText(errorText(error)) || this.isDenied(chatId, error, wasLeftOut);
         if (!isWithoutKeys || !this.isDispensable(guest)) throw error;
         return this.leaveOut(guest, error);
       }
@@ -185,9 +186,9 @@ export class Membership {
   }
 
   /** Whether the service keeps the device outside, perhaps for ever. Without a response nothing else would go out either. */
-  private isDenied(chatId: string, error: unknown): boolean {
+  private isDenied(chatId: string, error: unknown, wasLeftOut = false): boolean {
     if (isConflict(error) || apiFailureStatus(error) === undefined) return false;
-    if (!isCryptoNetworkError(error)) return true;
+    if (wasLeftOut || !isCryptoNetworkError(error)) return true;
     const { denials } = this.link.coordination;
     const key = this.chatKey(chatId);
     const now = performance.now();
