@@ -286,7 +286,7 @@ test('whoever has sent files that a button has chosen writes on in the text fiel
   await waitFor(() => expect(document.activeElement).toBe(field));
 });
 
-test('files that are sent take the focus from nobody who is elsewhere by then', async () => {
+test('the dialog of files takes the focus from nobody who has gone on elsewhere while it fades out', async () => {
   const { composer } = await openGroup();
   act(() => composer.state.setState({ composerFiles: [new File(['x'], 'доска.txt')] }));
   const caption = await screen.findByLabelText('Подпись');

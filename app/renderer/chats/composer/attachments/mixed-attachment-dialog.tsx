@@ -97,7 +97,7 @@ export function MixedAttachmentDialog({ composer, textField, ...props }: MixedAt
         initialFocus={() => box.current?.querySelector('textarea')}
         finalFocus={() => {
           const { activeElement } = document;
-          // Sending may take long, and its user may write elsewhere by now.
+          // While the dialog fades out, the user may have gone on elsewhere.
           if (activeElement !== document.body && !box.current?.contains(activeElement)) return false;
           // On the button that chose the files, the next space would choose more.
           return hasScreenKeyboard() || textField();
