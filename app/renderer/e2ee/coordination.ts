@@ -6,6 +6,13 @@ import type { OrderlyGroups } from './orderly-groups';
 import type { Flight, Queue } from './queues';
 import { RunningUploads } from './running-uploads';
 
+interface Denial {
+  /** On the monotonic clock: until when the chat's messages wait for the device. */
+  until: number;
+  /** They have gone on without it, and won't wait again. */
+  isOver: boolean;
+}
+
 /** What the page's short-lived transport objects share: above all queues, and runs that several of them wait for. */
 export class CryptoCoordination {
   /** By account: chat synchronisations. */
@@ -48,8 +55,8 @@ export class CryptoCoordination {
   readonly newKeysDue = new Map<string, number>();
   /** On the monotonic clock, by account, chat and the device that asks to be let in again: until when no message tries it. */
   readonly backInTries = new Map<string, number>();
-  /** On the monotonic clock, by account and chat: since when the service has failed to let people in, and when it last did. */
-  readonly denials = new Map<string, { since: number; last: number }>();
+  /** By account, chat and the device that the service fails to let in, until it is inside. */
+  readonly denials = new Map<string, Denial>();
   /** By chat and event: when a member whose welcome is missing was let in. */
   readonly admissionTimes = new Map<string, number>();
   /** By origin and account. */

@@ -1,5 +1,5 @@
 import { enrollmentParticipantWaiting } from '@nadri/shared/e2ee/enrollment-error';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Installation } from './installation';
 import { World } from './world';
 
@@ -12,6 +12,9 @@ beforeAll(async () => {
   world = await World.start();
 });
 afterAll(() => world.close());
+afterEach(() => {
+  vi.restoreAllMocks();
+});
 
 /** Boris counts as a member, but his computer was set back to an earlier state and waits to be let in again. */
 async function beginWithoutBoris(...others: Installation[]) {
@@ -28,6 +31,28 @@ async function beginWithoutBoris(...others: Installation[]) {
 async function forgetKeys({ transport }: Installation): Promise<void> {
   const { id } = await transport.identity();
   world.service.service.database.run('DELETE FROM keyPackages WHERE deviceId = ?', id);
+}
+
+async function denyKeysOf({ transport }: Installation, { services }: Installation): Promise<void> {
+  const { id } = await transport.identity();
+  const { fetch } = services;
+  services.fetch = async (url, init) =>
+    url.endsWith('/key-packages/consume') && String(init?.body).includes(id)
+      ? Response.json({}, { status: 500 })
+      : fetch(url, init);
+}
+
+const failOnce = (status: number) =>
+  world.service.faults!.add({ method: 'POST', path: 'key-packages/consume$', status });
+
+const invite = ({ client }: Installation, chatId: string, { userId }: Installation) =>
+  client.post(`/chats/${chatId}/participants`, { participantUserId: userId });
+
+/** Returns how to move on to a later minute. */
+function stopClock(): (minute: number) => void {
+  const start = performance.now();
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(start);
+  return (minute) => clock.mockReturnValue(start + minute * 60_000);
 }
 
 async function leaveTo(heir: Installation, { client, transport }: Installation, chatId: string) {
@@ -92,63 +117,104 @@ test.each(['a member who asks to be let in again', 'newcomers'])(
     const { anna, boris, chatId } = await beginWithoutBoris(clara);
     if (who === 'newcomers') {
       await anna.transport.maintainGroupMaterial(chatId);
-      for (const { userId } of [dmitri, elena])
-        await anna.client.post(`/chats/${chatId}/participants`, { participantUserId: userId });
+      for (const newcomer of [dmitri, elena]) await invite(anna, chatId, newcomer);
     }
     const { fetch } = anna.services;
     anna.services.fetch = async (url, init) =>
       url.endsWith('/key-packages/consume') ? Response.json({}, { status: 500 }) : fetch(url, init);
     // It may only have failed for a moment.
     await expect(anna.transport.send(chatId, 'дальше')).rejects.toThrow('500');
-    const start = performance.now();
-    const clock = vi.spyOn(performance, 'now').mockReturnValue(start + 61_000);
+    const goTo = stopClock();
+    goTo(1.1);
     await anna.transport.send(chatId, 'дальше');
     expect(await clara.read(chatId)).toEqual(['начало', 'дальше']);
     anna.services.fetch = fetch;
-    clock.mockReturnValue(start + 122_000);
+    goTo(2.2);
     await anna.transport.send(chatId, 'все здесь');
-    clock.mockRestore();
     expect((await (who === 'newcomers' ? dmitri : boris).read(chatId)).at(-1)).toBe('все здесь');
   },
 );
 
-test('a newcomer whose keys the service never gives out silences a group once, though others join', async () => {
-  const [anna, boris, clara, dmitri] = await world.registerAll('Анна', 'Борис', 'Клара', 'Дмитрий');
-  const chatId = await world.createGroup([anna, boris]);
-  const invite = ({ userId }: Installation) =>
-    anna.client.post(`/chats/${chatId}/participants`, { participantUserId: userId });
-  const { id } = await dmitri.transport.identity();
-  const { fetch } = anna.services;
-  anna.services.fetch = async (url, init) =>
-    url.endsWith('/key-packages/consume') && String(init?.body).includes(id)
-      ? Response.json({}, { status: 500 })
-      : fetch(url, init);
-  await invite(dmitri);
-  await expect(anna.transport.send(chatId, 'раз')).rejects.toThrow('500');
-  const start = performance.now();
-  const clock = vi.spyOn(performance, 'now').mockReturnValue(start + 61_000);
-  await anna.transport.send(chatId, 'раз');
-  await invite(clara);
-  await anna.transport.send(chatId, 'два');
-  clock.mockReturnValue(start + 122_000);
-  await anna.transport.send(chatId, 'три');
-  clock.mockRestore();
-  expect(await boris.read(chatId)).toEqual(['раз', 'два', 'три']);
-});
+test.each(['member who asks to be let in again', 'newcomer'])(
+  'a %s whose keys the service never gives out silences a group once, however long it lasts and whoever joins',
+  async (who) => {
+    const [clara, dmitri, elena] = await world.registerAll('Клара', 'Дмитрий', 'Елена');
+    const { anna, boris, chatId } = await beginWithoutBoris(clara);
+    if (who === 'newcomer') {
+      await anna.transport.maintainGroupMaterial(chatId);
+      await invite(anna, chatId, dmitri);
+    }
+    await denyKeysOf(who === 'newcomer' ? dmitri : boris, anna);
+    const goTo = stopClock();
+    await expect(anna.transport.send(chatId, 'раз')).rejects.toThrow('500');
+    goTo(1.1);
+    await anna.transport.send(chatId, 'раз');
+    await invite(anna, chatId, elena);
+    for (const minute of [1.1, 2.2, 13, 60]) {
+      goTo(minute);
+      await anna.transport.send(chatId, `${minute}`);
+    }
+    expect(await clara.read(chatId)).toEqual(['начало', 'раз', '1.1', '2.2', '13', '60']);
+  },
+);
 
 test('who asks to be let in again misses nothing when the service fails for a moment, and once more hours later', async () => {
   const [clara] = await world.registerAll('Клара');
   const { anna, boris, chatId } = await beginWithoutBoris(clara);
-  const start = performance.now();
-  const clock = vi.spyOn(performance, 'now');
-  for (const hours of [0, 5]) {
-    clock.mockReturnValue(start + hours * 60 * 60_000);
-    world.service.faults!.add({ method: 'POST', path: 'key-packages/consume$', status: 503 });
+  const goTo = stopClock();
+  for (const minute of [0, 300]) {
+    goTo(minute);
+    failOnce(503);
     await expect(anna.transport.send(chatId, 'важное')).rejects.toThrow('503');
   }
   await anna.transport.send(chatId, 'важное');
-  clock.mockRestore();
   expect(await boris.read(chatId)).toEqual(['начало', 'важное']);
+});
+
+test('who asks to be let in again misses nothing though the service has just failed for somebody who is inside now', async () => {
+  const [clara] = await world.registerAll('Клара');
+  const { anna, boris, chatId } = await beginWithoutBoris(clara);
+  await clara.read(chatId);
+  const goTo = stopClock();
+  failOnce(503);
+  await expect(anna.transport.send(chatId, 'раз')).rejects.toThrow('503');
+  await clara.transport.maintainGroupMaterial(chatId);
+  await anna.transport.send(chatId, 'раз');
+  await boris.read(chatId);
+  await clara.read(chatId);
+
+  goTo(5);
+  await world.setBack([clara], () => clara.transport.updateLeaf(chatId));
+  await clara.transport.history(chatId);
+  failOnce(503);
+  await expect(anna.transport.send(chatId, 'важное')).rejects.toThrow('503');
+  await anna.transport.send(chatId, 'важное');
+  expect((await clara.read(chatId)).at(-1)).toBe('важное');
+});
+
+test('who comes back to a group misses nothing when the service fails for a moment, though it went on without them once', async () => {
+  const [anna, boris, dmitri] = await world.registerAll('Анна', 'Борис', 'Дмитрий');
+  const chatId = await world.createGroup([anna, boris]);
+  const goTo = stopClock();
+  await invite(anna, chatId, dmitri);
+  for (const minute of [0, 1.1]) {
+    goTo(minute);
+    failOnce(500);
+    await anna.transport.send(chatId, `${minute}`).catch(() => {});
+  }
+  goTo(3);
+  await anna.transport.send(chatId, 'с ним');
+  expect(await dmitri.read(chatId)).toEqual(['с ним']);
+  await dmitri.client.post(`/chats/${chatId}/leave`);
+  await anna.transport.send(chatId, 'без него');
+
+  goTo(300);
+  await dmitri.transport.ensureKeyPackage();
+  await invite(anna, chatId, dmitri);
+  failOnce(503);
+  await expect(anna.transport.send(chatId, 'важное')).rejects.toThrow('503');
+  await anna.transport.send(chatId, 'важное');
+  expect((await dmitri.read(chatId)).at(-1)).toBe('важное');
 });
 
 test('a message goes out at once though the service has once said that its only reader waits', async () => {
@@ -168,7 +234,7 @@ test('who asks to be let in again is let in before the last one inside leaves', 
   const { anna, boris, chatId } = await beginWithoutBoris();
   const [clara] = await world.registerAll('Клара');
   await leaveTo(boris, anna, chatId);
-  await boris.client.post(`/chats/${chatId}/participants`, { participantUserId: clara.userId });
+  await invite(boris, chatId, clara);
   await boris.transport.send(chatId, 'теперь моя');
   expect(await clara.read(chatId)).toEqual(['теперь моя']);
 });
@@ -177,8 +243,7 @@ test('newcomers are let in before the last one inside leaves, though another mem
   const { anna, boris, chatId } = await beginWithoutBoris();
   await forgetKeys(boris);
   const [clara, dmitri] = await world.registerAll('Клара', 'Дмитрий');
-  for (const { userId } of [clara, dmitri])
-    await anna.client.post(`/chats/${chatId}/participants`, { participantUserId: userId });
+  for (const newcomer of [clara, dmitri]) await invite(anna, chatId, newcomer);
   await leaveTo(clara, anna, chatId);
   await clara.transport.send(chatId, 'теперь моя');
   expect(await dmitri.read(chatId)).toEqual(['теперь моя']);

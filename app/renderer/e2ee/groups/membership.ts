@@ -11,6 +11,7 @@ import {
   activeDevices,
   type ChatCryptoState,
   type ChatRoster,
+  insideDevices,
   memberDevices,
   otherReaders,
   readableVersions,
@@ -43,7 +44,7 @@ const DENIED_KEYS_MS = 60_000;
 const NEXT_TRY_MS = 60_000;
 /** Whoever is outside may never read what is written meanwhile, so a service that fails gets some time to recover. */
 const RECOVERY_MS = 60_000;
-/** Others may have let everybody in since it last failed here: later it gets that time again. */
+/** If nobody has tried to write since, it gets that time again. */
 const SAME_FAILURE_MS = 10 * 60_000;
 const COMMIT_FAILED = 'Crypto Commit preparation failed';
 
@@ -55,6 +56,12 @@ interface Guest {
   deviceId: string;
   state: ChatCryptoState;
   rosters: readonly ChatRoster[];
+}
+
+/** Why a device can't be let in again. */
+interface Failure {
+  deviceId: string;
+  error: unknown;
 }
 
 /** How this device gets up to date with a group, and the versions of the rosters that a change is bound to. */
@@ -98,10 +105,11 @@ export class Membership {
         await this.policy.completeRosters(chatId);
         throw new ChatWaitingError(groupAccessWaiting);
       }
+      const outsideIds = [...waiting, ...difference.add];
       try {
         if (removed) await this.removeMember(chatId, removed);
-        else if (waiting.length) await this.letBackIn(chatId, waiting);
-        else if (added) await this.addMember(chatId, added, keysDue);
+        else if (waiting.length) await this.letBackIn(chatId, waiting, outsideIds);
+        else if (added) await this.addMember(chatId, added, outsideIds, keysDue);
         else await this.updateLeaf(chatId);
       } catch (error) {
         // Others write at the same time: what is left to do is seen in the next pass.
@@ -132,8 +140,15 @@ export class Membership {
     return `${this.link.userId}:${chatId}`;
   }
 
-  private addMember(chatId: string, deviceId: string, keysDue: number): Promise<void> {
-    return this.serializeMembershipMutation(chatId, () => this.addMemberUnlocked(chatId, deviceId, keysDue));
+  private addMember(
+    chatId: string,
+    deviceId: string,
+    outsideIds: readonly string[],
+    keysDue: number,
+  ): Promise<void> {
+    return this.serializeMembershipMutation(chatId, () =>
+      this.addMemberUnlocked(chatId, deviceId, outsideIds, keysDue),
+    );
   }
 
   private removeMember(chatId: string, deviceId: string): Promise<void> {
@@ -144,7 +159,12 @@ export class Membership {
     return this.serializeMembershipMutation(chatId, () => this.updateLeafUnlocked(chatId));
   }
 
-  private async addMemberUnlocked(chatId: string, deviceId: string, keysDue: number): Promise<void> {
+  private async addMemberUnlocked(
+    chatId: string,
+    deviceId: string,
+    outsideIds: readonly string[],
+    keysDue: number,
+  ): Promise<void> {
     let claimed: KeyPackage | undefined;
     for (const isLastAttempt of [false, true]) {
       await this.follower.catchUp(chatId);
@@ -163,8 +183,8 @@ export class Membership {
         claimed ??= await this.claimKeyPackage(chatId, deviceId, rosters, keysDue);
       } catch (error) {
         // A device without keys keeps nobody from writing to the others.
-        const wasLeftOut = this.link.coordination.leftOutUntil.has(`${chatId}:${deviceId}`);
-        const isWithoutKeys = isKeyWaitingText(errorText(error)) || this.isDenied(chatId, error, wasLeftOut);
+        const isWithoutKeys =
+          isKeyWaitingText(errorText(error)) || this.isDenied(chatId, { deviceId, error }, outsideIds);
         if (!isWithoutKeys || !this.isDispensable(guest)) throw error;
         return this.leaveOut(guest, error);
       }
@@ -172,7 +192,6 @@ export class Membership {
       const offer = { membershipAction: 'add', targetDeviceId: deviceId, ...asOffer(claimed) } as const;
       try {
         await this.commits.commit(chatId, offer, readableVersions(rosters), state);
-        this.link.coordination.denials.delete(this.chatKey(chatId));
         return;
       } catch (error) {
         const text = errorText(error);
@@ -186,16 +205,21 @@ export class Membership {
   }
 
   /** Whether the service keeps the device outside, perhaps for ever. Without a response nothing else would go out either. */
-  private isDenied(chatId: string, error: unknown, wasLeftOut = false): boolean {
+  private isDenied(chatId: string, { deviceId, error }: Failure, outsideIds: readonly string[]): boolean {
     if (isConflict(error) || apiFailureStatus(error) === undefined) return false;
-    if (wasLeftOut || !isCryptoNetworkError(error)) return true;
+    if (!isCryptoNetworkError(error)) return true;
     const { denials } = this.link.coordination;
-    const key = this.chatKey(chatId);
     const now = performance.now();
-    const known = denials.get(key);
-    const since = known && now < known.last + SAME_FAILURE_MS ? known.since : now;
-    denials.set(key, { since, last: now });
-    return now >= since + RECOVERY_MS;
+    // For all together: one after another, they would silence the chat for a minute each.
+    for (const id of outsideIds) {
+      const key = this.guestKey(chatId, id);
+      const known = denials.get(key);
+      if (!known || (!known.isOver && now >= known.until + SAME_FAILURE_MS))
+        denials.set(key, { until: now + RECOVERY_MS, isOver: false });
+    }
+    const denial = denials.get(this.guestKey(chatId, deviceId));
+    if (denial && now >= denial.until) denial.isOver = true;
+    return !!denial?.isOver;
   }
 
   /** Nobody could write any more if they had to wait for a device that can't be let in. */
@@ -337,49 +361,60 @@ export class Membership {
     await this.serializeMembershipMutation(chatId, async () => {
       await this.follower.catchUp(chatId);
       const failures = mayWait ? await this.refreshMembers(chatId) : [];
-      if (failures.length) throw failures[0];
+      if (failures[0]) throw failures[0].error;
     });
   }
 
   /** Those that ask to be let in again. Each is tried once a minute: one without keys must not delay every message. */
   private async waitingMembers(chatId: string, me: DeviceIdentity): Promise<string[]> {
-    const waiting = new Set((await this.groups.groupState(chatId))?.waitingDeviceIds);
+    const state = await this.groups.groupState(chatId);
+    const { backInTries, denials } = this.link.coordination;
+    for (const id of insideDevices(state)) denials.delete(this.guestKey(chatId, id));
+    const waiting = new Set(state?.waitingDeviceIds);
     waiting.delete(me.id);
     if (!waiting.size) return [];
-    const { backInTries } = this.link.coordination;
-    const isDue = (id: string) => performance.now() >= (backInTries.get(this.backInKey(chatId, id)) ?? 0);
+    const isDue = (id: string) => performance.now() >= (backInTries.get(this.guestKey(chatId, id)) ?? 0);
     // The service can make up any number of others.
     const { rosters } = await this.rosters.groupDevices(chatId);
     return readingDevices(rosters).flatMap(({ id }) => (waiting.has(id) && isDue(id) ? id : []));
   }
 
-  private backInKey(chatId: string, deviceId: string): string {
+  private guestKey(chatId: string, deviceId: string): string {
     return `${this.chatKey(chatId)}:${deviceId}`;
   }
 
   /** They could never read what is written before. */
-  private async letBackIn(chatId: string, deviceIds: readonly string[]): Promise<void> {
+  private async letBackIn(
+    chatId: string,
+    deviceIds: readonly string[],
+    outsideIds: readonly string[],
+  ): Promise<void> {
     await this.serializeMembershipMutation(chatId, async () => {
       await this.follower.catchUp(chatId);
-      const failures = await this.refreshMembers(chatId, deviceIds).catch((error) => [error]);
+      const failures = await this.refreshMembers(chatId, deviceIds).catch((error) =>
+        deviceIds.map((deviceId) => ({ deviceId, error })),
+      );
       // The next try may succeed at once.
       const passing = failures.find(
-        (error) => isConflict(error) || (isCryptoNetworkError(error) && !this.isDenied(chatId, error)),
+        (failure) =>
+          isConflict(failure.error) ||
+          (isCryptoNetworkError(failure.error) && !this.isDenied(chatId, failure, outsideIds)),
       );
-      if (passing) throw passing;
-      if (failures.length) console.warn('[crypto] a device can not be let in again yet', chatId, failures[0]);
+      if (passing) throw passing.error;
+      if (failures[0])
+        console.warn('[crypto] a device can not be let in again yet', chatId, failures[0].error);
     });
     const until = performance.now() + NEXT_TRY_MS;
-    for (const id of deviceIds) this.link.coordination.backInTries.set(this.backInKey(chatId, id), until);
+    for (const id of deviceIds) this.link.coordination.backInTries.set(this.guestKey(chatId, id), until);
     this.link.forgetAnswers();
   }
 
   /** One that can't be let in again must not keep the others outside: returns what has failed. */
-  private async refreshMembers(chatId: string, onlyIds?: readonly string[]): Promise<unknown[]> {
-    const failures: unknown[] = [];
-    for (const { id, recipientDeviceId } of await this.groups.welcomeRefreshes(chatId)) {
-      if (onlyIds && !onlyIds.includes(recipientDeviceId)) continue;
-      await this.refreshMember(chatId, id, recipientDeviceId).catch((error) => failures.push(error));
+  private async refreshMembers(chatId: string, onlyIds?: readonly string[]): Promise<Failure[]> {
+    const failures: Failure[] = [];
+    for (const { id, recipientDeviceId: deviceId } of await this.groups.welcomeRefreshes(chatId)) {
+      if (onlyIds && !onlyIds.includes(deviceId)) continue;
+      await this.refreshMember(chatId, id, deviceId).catch((error) => failures.push({ deviceId, error }));
     }
     return failures;
   }
@@ -403,6 +438,5 @@ export class Membership {
     }
     const offer = { targetDeviceId: deviceId, refreshWelcomeId, ...asOffer(keyPackage) };
     await this.commits.commit(chatId, { membershipAction: 'refresh', ...offer }, versions);
-    this.link.coordination.denials.delete(this.chatKey(chatId));
   }
 }
