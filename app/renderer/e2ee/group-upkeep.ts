@@ -213,8 +213,9 @@ export class GroupUpkeep {
       await pause();
       tried++;
       try {
-        const isDone = await this.link.withMetadataSnapshot(() => this.enrollment.setUp(chat.chatId));
-        if (isDone) orderly.noteSetUp(chat);
+        const place = await this.link.withMetadataSnapshot(() => this.enrollment.setUp(chat.chatId));
+        if (place === 'here') orderly.noteSetUp(chat);
+        else if (place) newChats.noteDone(chat);
         else newChats.noteOthers(chat);
       } catch (error) {
         console.warn('[crypto] a chat could not be set up yet', chat.chatId, error);

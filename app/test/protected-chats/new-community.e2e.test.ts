@@ -207,6 +207,47 @@ test('who joins while many channels are set up can write in the first one before
   await newcomer.transport.send(chatIds[0]!, 'привет');
 });
 
+test('another computer of the owner leaves newcomers to the one that sets up the channel', async () => {
+  const desktop = await world.register('Олег');
+  const laptop = await world.addDevice(desktop);
+  const [newcomer, ...guests] = await world.registerAll('Вадим', 'Глеб', 'Егор');
+  const [chatId] = await found(1, guests, desktop);
+  const { chatsToSetUp } = desktop.services;
+  Object.assign(laptop.services, { chatsToSetUp });
+  const { communityId } = (await chatsToSetUp!.read())[0]!;
+  const { token } = (await desktop.client.post(`/communities/${communityId}/invites`, {})).body.invite;
+
+  const { id } = await laptop.transport.identity();
+  let letIn = () => {};
+  const laptopInside = new Promise<void>((resolve) => (letIn = resolve));
+  let goOn = () => {};
+  const slowLine = new Promise<void>((resolve) => (goOn = resolve));
+  const { fetch } = desktop.services;
+  desktop.services.fetch = async (url, init) => {
+    const answer = await fetch(url, init);
+    if (url.endsWith(`${chatId}/welcomes`) && String(init?.body).includes(id)) {
+      await newcomer!.client.post(`/invites/${token}/accept`);
+      letIn();
+      await slowLine;
+    }
+    return answer;
+  };
+  const fetchOfLaptop = laptop.services.fetch;
+  let settingUp: Promise<unknown> | undefined;
+  laptop.services.fetch = async (url, init) => {
+    const answer = await fetchOfLaptop(url, init);
+    if (url.includes('/crypto/recovery/chats') && !settingUp) {
+      settingUp = pass(desktop);
+      await laptopInside;
+    }
+    return answer;
+  };
+  const requests = [...(await pass(laptop)), ...(await pass(laptop))];
+  goOn();
+  await settingUp;
+  expect(requests.filter((step) => step.endsWith(`${chatId}/key-packages/consume`))).toEqual([]);
+});
+
 test('a channel that can not be set up keeps no other one closed, and is tried less and less', async () => {
   const chatIds = await found(4);
   const [broken, ...others] = chatIds;

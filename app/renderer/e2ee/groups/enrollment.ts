@@ -116,13 +116,14 @@ export class Enrollment {
     await this.inOrder(chatId, () => this.resumeEnrollmentUnlocked(chatId, purpose));
   }
 
-  /** Sets up a chat that nobody has opened yet. False as long as that is not for this user to do. */
-  async setUp(chatId: string): Promise<boolean> {
+  /** Sets up a chat that nobody has opened yet. Returns where that was done, or nothing as long as it is not for this user to do. */
+  async setUp(chatId: string): Promise<'here' | 'elsewhere' | undefined> {
     const chat = await this.chat(chatId);
-    if (chat.cryptoMode !== 'e2ee_enrolling') return true;
-    if (!this.mayInitiate(chat)) return false;
+    if (chat.cryptoMode !== 'e2ee_enrolling') return 'elsewhere';
+    if (!this.mayInitiate(chat)) return undefined;
     await this.resumeEnrollment(chatId, 'routine');
-    return true;
+    // Another device may be at it, and have let this one in.
+    return (await this.isProtected(chatId)) ? 'here' : 'elsewhere';
   }
 
   private async firstMessage(chatId: string) {
