@@ -748,6 +748,41 @@ test('what came during an outage is announced also where the service only tells 
   await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(['text 3']));
 });
 
+test.each([
+  ['read here', 1],
+  ['read on the phone', 2],
+])(
+  'what came during an outage is announced where older ones were %s, though the service tells no time',
+  async (how, unreadBefore) => {
+    const unread = (unreadCount: number) => ({ ...listed('a', 'e2ee_required'), unreadCount });
+    const { service, list, conversations, tell, shown } = await play(unread(unreadBefore));
+    const { latestMessage, localPreviews, notification } = service.protectedChats;
+    localPreviews.mockResolvedValue({ a: { ...row(2), sequence: 2 } });
+    await list.refresh();
+    if (how === 'read here') conversations.get('a');
+    latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
+    notification.mockResolvedValue({ title: 'Nadri', body: 'text 3' });
+    tell('disconnect', { reason: 'transport close' });
+    service.chats = [unread(1)];
+    tell('realtime:ready', {});
+    await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(['text 3']));
+  },
+);
+
+test('what came before the application had noticed that the connection was lost is announced', async () => {
+  const chat = { ...listed('a', 'e2ee_required'), lastMessageAt: timeOf(1) };
+  const { service, list, tell, shown } = await play(chat);
+  const { latestMessage, localPreviews, notification } = service.protectedChats;
+  localPreviews.mockResolvedValue({ a: { ...row(1), sequence: 1 } });
+  latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
+  notification.mockResolvedValue({ title: 'Nadri', body: 'text 3' });
+  service.chats = [{ ...chat, unreadCount: 1, lastMessageAt: timeOf(3) }];
+  await list.refresh();
+  tell('disconnect', { reason: 'transport close' });
+  tell('realtime:ready', {});
+  await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(['text 3']));
+});
+
 test('after a weekend with news in all chats, only the first ones are announced', async () => {
   const ids = Array.from({ length: 40 }, (_, index) => `chat ${index}`);
   const { service, tell, shown } = await play(...ids.map((id) => listed(id, 'e2ee_required')));

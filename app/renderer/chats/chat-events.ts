@@ -80,6 +80,8 @@ export class ChatEvents implements AccountPart {
   private readonly reactionRequests = new Map<string, number>();
   private readonly previews = new SingleRuns();
   private readonly joined = new Set<string>();
+  /** When something came last into each chat, as the list was first read or the connection began: events tell of what came later. */
+  private listedAt: ReadonlyMap<string, string> = new Map();
   /** What was known of the chats when the connection was lost, until what came meanwhile has been announced. */
   private missed: { readonly before: ReadonlyMap<string, ChatBefore>; announced: number } | null = null;
   private readonly announcing = new SingleRun(() => this.announceMissed());
@@ -147,8 +149,9 @@ export class ChatEvents implements AccountPart {
       },
       disconnect: () => {
         const { chats, loaded } = list.state.getState();
+        // It may have been dead for a while, and the list have been read meanwhile.
         const before = chats.map(({ id, unreadCount, lastMessageAt }): [string, ChatBefore] => {
-          const [, latestAt = ''] = [lastMessageAt ?? '', list.latestAt(id)].sort();
+          const [, latestAt = ''] = [lastMessageAt ?? '', this.listedAt.get(id) ?? ''].sort();
           return [id, { unreadCount, latestAt }];
         });
         if (loaded) this.missed ??= { before: new Map(before), announced: 0 };
@@ -157,9 +160,11 @@ export class ChatEvents implements AccountPart {
       },
       'realtime:ready': () => this.connected(),
     });
+    this.noteListed();
     this.joined.clear();
     this.joinListedChats();
     const stopJoining = list.state.subscribe((state, before) => {
+      if (state.loaded && !before.loaded) this.noteListed();
       if (state.chats !== before.chats) this.joinListedChats();
     });
     if (realtime.connected) this.connected();
@@ -196,12 +201,19 @@ export class ChatEvents implements AccountPart {
     void list.refresh();
     await isRead;
     await this.announcing.run();
-    if (!this.missed) clearInterval(this.tryingAgain);
+    if (this.missed) return;
+    clearInterval(this.tryingAgain);
+    this.noteListed();
+  }
+
+  private noteListed(): void {
+    const { list } = this.services;
+    this.listedAt = new Map(list.state.getState().chats.map(({ id }) => [id, list.latestAt(id)]));
   }
 
   /** The newest message of the first chats in which something has been written since the connection was lost. */
   private async announceMissed(): Promise<void> {
-    const { realtime, list, notifier, isVisible } = this.services;
+    const { realtime, list, conversations, notifier, isVisible } = this.services;
     const { missed } = this;
     // If the connection is lost again, the next one announces all of it.
     if (!missed || !realtime.connected) return;
@@ -215,8 +227,9 @@ export class ChatEvents implements AccountPart {
       const isNew = () => {
         const { unreadCount = 0 } = list.find(id) ?? {};
         // Of a protected chat, the service need not tell when something came last.
-        const hasGrown = list.latestAt(id) > before.latestAt || unreadCount > before.unreadCount;
-        return hasGrown && unreadCount > 0 && !isVisible(id);
+        const isTold = list.latestAt(id) > before.latestAt || unreadCount !== before.unreadCount;
+        // What was unread in an open one may have been read since.
+        return (isTold || !!conversations.peek(id)) && unreadCount > 0 && !isVisible(id);
       };
       if (chatCryptoModes[id] === 'legacy_plain' || !isNew()) continue;
       const newest = await this.newestOfOthers(id).catch((error) => {
