@@ -168,6 +168,8 @@ export abstract class DraftStore {
     // Its response was lost, so the service may have stored it.
     if (writing && writing !== mutationId) rememberOwn(entry, writing);
     entry.writing = mutationId;
+    // The application may close before the response.
+    if (writing !== mutationId) void this.persist(chatId);
     let answer: DraftAnswer | null;
     try {
       answer = await this.write(chatId, server.revision, mutationId, local);
@@ -181,7 +183,8 @@ export abstract class DraftStore {
     }
     this.refused.delete(chatId);
     if (this.isClosed(chatId)) return;
-    delete entry.writing;
+    // Refused again, it may have been stored the first time.
+    if (answer?.accepted || writing !== mutationId) delete entry.writing;
     this.listener.error(chatId, null);
     if (!answer) return this.refresh(chatId);
     const state = { ...answer.state, chatId };
@@ -224,8 +227,9 @@ export abstract class DraftStore {
       return;
     }
     const isCurrent = server.mutationId === entry.mutationId;
-    // Sent or deleted elsewhere, it is no other version to choose: taking it would only delete what is written here.
-    const isGone = !server.value && entry.dirty;
+    // Sent or deleted elsewhere, it is no other version to choose: taking it would only delete what is written here. Unless that
+    // may be what was sent.
+    const isGone = !server.value && entry.dirty && entry.writing !== entry.mutationId;
     if (isCurrent || isGone || isOwn(entry, server)) {
       entry.server = server;
       delete entry.conflict;

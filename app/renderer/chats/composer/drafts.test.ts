@@ -294,6 +294,39 @@ both('%s: a text competes with no draft that another device has sent meanwhile',
   expect(service.draft(chat).value?.text).toBe('молоток у Димы');
 });
 
+both(
+  '%s: a text that another device has sent is not sent again where the answer was lost',
+  async (_, chat) => {
+    for (const isClosed of [false, true]) {
+      const phone = await open();
+      phone.composer(chat).show();
+      phone.write(chat, 'ключи у');
+      await pause();
+      service.isDeaf = true;
+      phone.write(chat, 'ключи у Димы');
+      await pause(3_000);
+      service.isDeaf = false;
+      const disk = isClosed ? phone.kill() : undefined;
+      const laptop = await open();
+      laptop.composer(chat).show();
+      await pause(1_000);
+      await laptop.composer(chat).submit();
+      await pause();
+      laptop.kill();
+      expect(service.messages.splice(0).map(({ text }) => text)).toEqual(['ключи у Димы']);
+
+      const again = disk ? await open({ disk }) : phone;
+      await pause();
+      again.composer(chat).show();
+      await pause(60_000);
+      await again.composer(chat).submit();
+      await pause();
+      expect(service.messages).toEqual([]);
+      again.kill();
+    }
+  },
+);
+
 test('a chosen reply outlives looking away, and a refresh that brings nothing', async () => {
   const phone = await open();
   phone.composer(PLAIN).show();
