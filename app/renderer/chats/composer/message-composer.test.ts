@@ -1376,6 +1376,7 @@ test('voice notes that wait for their turn stay here when all of their chat is t
       sendAttachments: call as unknown as ProtectedChats['sendAttachments'],
       unsentMessages: async () => [],
       cancelPending: async () => {
+        await new Promise((resolve) => setTimeout(resolve, 1_000));
         calls[0]!.reject(new Error('Отправка прервана.'));
         return 'cancelled';
       },
@@ -1385,7 +1386,10 @@ test('voice notes that wait for their turn stay here when all of their chat is t
   const note = { file: picture('голос.ogg'), duration: 1, waveform: [1] };
   for (let count = 0; count < 2; count += 1) composer.sendVoiceNote(note);
   await pause();
-  await composer.cancelPendingSend();
+  void composer.cancelPendingSend();
+  await pause(100);
+  // Another try would do nothing yet.
+  expect(composer.state.getState().voiceNotes[0]!.error).toBeNull();
   await pause();
   const { voiceNotes } = composer.state.getState();
   expect([calls.length, voiceNotes]).toMatchObject([

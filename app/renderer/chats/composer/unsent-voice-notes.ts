@@ -17,7 +17,8 @@ interface Entry extends UnsentVoiceNote {
 /** The voice notes of one chat on their way out, one after the other in the order of recording. */
 export class UnsentVoiceNotes {
   private entries: readonly Entry[] = [];
-  private running: Promise<void> | null = null;
+  /** The one that is being sent. */
+  private underWay: string | null = null;
 
   constructor(
     private readonly chatId: string,
@@ -32,12 +33,12 @@ export class UnsentVoiceNotes {
     this.set([...this.entries, entry]);
     // Only the page has it, also while it waits for others.
     this.begin(entry).catch(() => {});
-    this.run();
+    void this.run();
   }
 
   retry(id: string): void {
     this.update(id, { error: null });
-    this.run();
+    void this.run();
   }
 
   observeAccepted(messages: readonly SeenMessage[]): void {
@@ -60,7 +61,8 @@ export class UnsentVoiceNotes {
 
   /** The user takes back all that the chat is sending: what waits for its turn must not go out either. */
   interrupt(): void {
-    this.set(this.entries.map((entry) => ({ ...entry, error: entry.error ?? interruptedText })));
+    const error = interruptedText;
+    this.set(this.entries.map((one) => (one.error || one.id === this.underWay ? one : { ...one, error })));
   }
 
   private async takeBack(id: string): Promise<void> {
@@ -82,16 +84,11 @@ export class UnsentVoiceNotes {
     this.set(this.entries.map((entry) => (entry.id === id ? { ...entry, ...fields } : entry)));
   }
 
-  private run(): void {
-    this.running ??= this.sendAll().finally(() => {
-      this.running = null;
-    });
-  }
-
-  private async sendAll(): Promise<void> {
-    for (;;) {
+  private async run(): Promise<void> {
+    while (!this.underWay) {
       const next = this.entries.find(({ error }) => !error);
       if (!next) return;
+      this.underWay = next.id;
       try {
         await this.sendOne(next);
         this.services.files.end(next.id);
@@ -103,6 +100,7 @@ export class UnsentVoiceNotes {
         const told = { error: userErrorMessage(error) };
         this.update(next.id, isForNow ? { ...told, partnerId: undefined } : told);
       }
+      this.underWay = null;
     }
   }
 
