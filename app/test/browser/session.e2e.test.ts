@@ -70,11 +70,35 @@ it('signs in, is still signed in and the same device after a restart, and forget
 });
 
 it.each<[string, (page: Page) => Promise<unknown>]>([
-  ['while the last words are held up', (page) => page.route('**/crypto/**', () => {})],
-  ['while the service is asked', (page) => page.waitForRequest('**/auth/logout-session')],
+  ['loads the page again', (page) => page.reload()],
+  ['goes to another page', (page) => page.goto(`${service.origin}/legal/terms`)],
+])('signs out whoever %s while the service is asked', async (_, leave) => {
+  const anna = await TestClient.register(service.origin, 'Анна');
+  const page = (await profile.start()).pages()[0]!;
+  await page.goto(service.origin);
+  await logIn(page, anna.email, PASSWORD);
+  await keepRecoverySet(page);
+  service.faults!.add({ path: '/auth/logout-session', delayMs: 3_000, times: 3 });
+  const asked = page.waitForRequest('**/auth/logout-session');
+  await signOut(page);
+  await asked;
+  await leave(page);
+  await page.goto(service.origin);
+  await accountLine(page, anna).or(page.getByLabel('Электронная почта')).first().waitFor();
+  expect(await accountLine(page, anna).count()).toBe(0);
+});
+
+it.each<[string, (page: Page) => Promise<unknown>, boolean]>([
+  ['closed the tab while the last words were held up', (page) => page.route('**/crypto/**', () => {}), true],
+  [
+    'closed the tab while the service was asked',
+    (page) => page.waitForRequest('**/auth/logout-session'),
+    true,
+  ],
+  ['left the tab open', (page) => page.waitForRequest('**/auth/logout-session'), false],
 ])(
-  'keeps the next user signed in, however late the service ends the session of whoever closed the tab %s',
-  async (_, reach) => {
+  'keeps the next user signed in, however late the service ends the session of whoever %s',
+  async (_, reach, isClosed) => {
     const [anna, boris] = await Promise.all([
       TestClient.register(service.origin, 'Анна'),
       TestClient.register(service.origin, 'Борис'),
@@ -90,7 +114,7 @@ it.each<[string, (page: Page) => Promise<unknown>]>([
     await signOut(annasTab);
     await reached;
     const page = await context.newPage();
-    await annasTab.close();
+    if (isClosed) await annasTab.close();
 
     await page.goto(service.origin);
     await logIn(page, boris.email, PASSWORD);

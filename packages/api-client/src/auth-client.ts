@@ -65,12 +65,12 @@ export class AuthClient extends ApiClient {
     return this.post('/auth/logout', userId ? { userId } : undefined);
   }
 
-  logoutSession(isLastRequest = false): Promise<unknown> {
-    return this.post('/auth/logout-session', undefined, isLastRequest ? LAST_REQUEST : {});
+  logoutSession(): Promise<unknown> {
+    return this.post('/auth/logout-session', undefined, LAST_REQUEST);
   }
 
-  logoutAll(isLastRequest = false): Promise<unknown> {
-    return this.post('/auth/logout-all', undefined, isLastRequest ? LAST_REQUEST : {});
+  logoutAll(): Promise<unknown> {
+    return this.post('/auth/logout-all', undefined, LAST_REQUEST);
   }
 
   /** Without a token the service uses the refresh cookie. */

@@ -62,6 +62,7 @@ export interface SessionDependencies {
 }
 
 const LAST_WORDS_MS = 15_000;
+const PAGE_LEFT_MS = 500;
 const UNSENT =
   'Последние сообщения, изменения и черновики ещё не отправлены. Подождите немного. Чтобы всё равно выйти, нажмите «Выйти» ещё раз.';
 
@@ -459,14 +460,17 @@ export class SessionController {
     try {
       return await this.signOut(allSessions);
     } finally {
-      takeBack();
-      window.removeEventListener('pagehide', leaveAtOnce);
+      // A browser that leaves the page breaks off its requests just before it says so.
+      setTimeout(() => {
+        takeBack();
+        window.removeEventListener('pagehide', leaveAtOnce);
+      }, PAGE_LEFT_MS);
     }
   };
 
   /** Doesn't wait for the service. If it can't be told now, the next start tries again. */
   private async leaveAtOnce(account: AccountServices | null, allSessions = false): Promise<void> {
-    const request = this.endSession(account, allSessions, true).catch(() => {});
+    const request = this.endSession(account, allSessions).catch(() => {});
     this.services.webPush?.endAtOnce();
     this.discard(null);
     // Its services are closed last, or the request would be taken back.
@@ -476,14 +480,10 @@ export class SessionController {
     account?.close();
   }
 
-  private async endSession(
-    account: AccountServices | null,
-    allSessions: boolean,
-    isLastRequest = false,
-  ): Promise<void> {
+  private async endSession(account: AccountServices | null, allSessions: boolean): Promise<void> {
     this.services.offline?.setLeaving(true);
     try {
-      await account?.authApi[allSessions ? 'logoutAll' : 'logoutSession'](isLastRequest);
+      await (allSessions ? account?.authApi.logoutAll() : account?.authApi.logoutSession());
     } catch (cause) {
       // The service has forgotten the session already.
       if (cause instanceof ApiError && cause.status === 401) return;
