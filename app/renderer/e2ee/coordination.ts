@@ -6,7 +6,7 @@ import type { OrderlyGroups } from './orderly-groups';
 import type { Flight, Queue } from './queues';
 import { RunningUploads } from './running-uploads';
 
-interface Denial {
+export interface Denial {
   /** On the monotonic clock: until when the chat's messages wait for the device. */
   until: number;
   /** They have gone on without it, and won't wait again. */
@@ -55,8 +55,8 @@ export class CryptoCoordination {
   readonly newKeysDue = new Map<string, number>();
   /** On the monotonic clock, by account, chat and the device that asks to be let in again: until when no message tries it. */
   readonly backInTries = new Map<string, number>();
-  /** By account, chat and the device that the service fails to let in, until it is inside. */
-  readonly denials = new Map<string, Denial>();
+  /** By account and chat, then by device: those that the service fails to let in, until they are inside or have no keys. */
+  readonly denials = new Map<string, Map<string, Denial>>();
   /** By chat and event: when a member whose welcome is missing was let in. */
   readonly admissionTimes = new Map<string, number>();
   /** By origin and account. */

@@ -68,6 +68,12 @@ async function pass(...members: Installation[]): Promise<string[]> {
   return requests;
 }
 
+async function inviteTo(founder: Installation): Promise<(newcomer: Installation) => Promise<unknown>> {
+  const { communityId } = (await founder.services.chatsToSetUp!.read())[0]!;
+  const { token } = (await founder.client.post(`/communities/${communityId}/invites`, {})).body.invite;
+  return ({ client }) => client.post(`/invites/${token}/accept`);
+}
+
 const claims = (requests: readonly string[]) => requests.filter((step) => step.endsWith('/claim')).length;
 
 const modeOf = async (chatId: string) => (await manager.client.get(`/chats/${chatId}`)).body.chat.cryptoMode;
@@ -214,8 +220,7 @@ test('another computer of the owner leaves newcomers to the one that sets up the
   const [chatId] = await found(1, guests, desktop);
   const { chatsToSetUp } = desktop.services;
   Object.assign(laptop.services, { chatsToSetUp });
-  const { communityId } = (await chatsToSetUp!.read())[0]!;
-  const { token } = (await desktop.client.post(`/communities/${communityId}/invites`, {})).body.invite;
+  const join = await inviteTo(desktop);
 
   const { id } = await laptop.transport.identity();
   let letIn = () => {};
@@ -226,7 +231,7 @@ test('another computer of the owner leaves newcomers to the one that sets up the
   desktop.services.fetch = async (url, init) => {
     const answer = await fetch(url, init);
     if (url.endsWith(`${chatId}/welcomes`) && String(init?.body).includes(id)) {
-      await newcomer!.client.post(`/invites/${token}/accept`);
+      await join(newcomer!);
       letIn();
       await slowLine;
     }
@@ -246,6 +251,54 @@ test('another computer of the owner leaves newcomers to the one that sets up the
   goOn();
   await settingUp;
   expect(requests.filter((step) => step.endsWith(`${chatId}/key-packages/consume`))).toEqual([]);
+});
+
+test('another computer of the owner leaves newcomers to the one that has set up the channel in this moment', async () => {
+  const desktop = await world.register('Олег');
+  const laptop = await world.addDevice(desktop);
+  const [newcomer, ...guests] = await world.registerAll('Вадим', 'Глеб', 'Егор');
+  const [chatId] = await found(1, guests, desktop);
+  Object.assign(laptop.services, { chatsToSetUp: desktop.services.chatsToSetUp });
+  const join = await inviteTo(desktop);
+  const { fetch } = laptop.services;
+  let settingUp: Promise<unknown> | undefined;
+  laptop.services.fetch = async (url, init) => {
+    const answer = await fetch(url, init);
+    // It has just heard that nobody has set up the channel.
+    if (url.endsWith(`/chats/${chatId}`)) {
+      settingUp ??= pass(desktop);
+      await settingUp;
+    }
+    return answer;
+  };
+  for (let round = 0; round < 2; round++) await pass(laptop);
+  await join(newcomer!);
+  const requests = await pass(laptop);
+  expect(requests.filter((step) => step.endsWith(`${chatId}/key-packages/consume`))).toEqual([]);
+});
+
+test('who joins a channel in the moment in which it is set up is let in by the next pass, though the line fails for a moment', async () => {
+  const [founder, newcomer, ...guests] = await world.registerAll('Олег', 'Вадим', 'Глеб', 'Егор');
+  const [chatId] = await found(1, guests, founder);
+  const join = await inviteTo(founder!);
+  const { fetch } = founder!.services;
+  let isSetUp = false;
+  founder!.services.fetch = async (url, init) => {
+    if (isSetUp && url.endsWith(`/chats/${chatId}`)) {
+      founder!.services.fetch = fetch;
+      throw new TypeError('fetch failed');
+    }
+    const answer = await fetch(url, init);
+    if (url.endsWith(`${chatId}/enrollment/complete`)) {
+      isSetUp = true;
+      await join(newcomer!);
+    }
+    return answer;
+  };
+  await pass(founder!);
+  founder!.services.fetch = fetch;
+  const requests = await pass(founder!);
+  expect(requests.filter((step) => step.endsWith(`${chatId}/welcomes`)).length).toBe(1);
 });
 
 test('a channel that can not be set up keeps no other one closed, and is tried less and less', async () => {

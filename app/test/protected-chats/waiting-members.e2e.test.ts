@@ -217,6 +217,58 @@ test('who comes back to a group misses nothing when the service fails for a mome
   expect((await dmitri.read(chatId)).at(-1)).toBe('важное');
 });
 
+test.each(['newcomers', 'members who ask to be let in again'])(
+  'a service that gives out no keys silences a group for one minute, though %s keep coming',
+  async (who) => {
+    const people = await world.registerAll('Вадим', 'Глеб', 'Дмитрий', 'Елена');
+    const [anna, boris] = await world.registerAll('Анна', 'Борис');
+    const areNew = who === 'newcomers';
+    const chatId = await world.createGroup([anna, boris, ...(areNew ? [] : people)]);
+    const { fetch } = anna.services;
+    anna.services.fetch = async (url, init) =>
+      url.endsWith('/key-packages/consume') ? Response.json({}, { status: 500 }) : fetch(url, init);
+    const goTo = stopClock();
+    const silentMinutes: number[] = [];
+    for (const [index, person] of people.entries()) {
+      const minute = index * 0.9;
+      goTo(minute);
+      if (areNew) await invite(anna, chatId, person);
+      else {
+        await person.read(chatId);
+        await world.setBack([person], () => person.transport.updateLeaf(chatId));
+        await person.transport.history(chatId);
+      }
+      for (const time of [minute, minute + 0.5]) {
+        goTo(time);
+        await anna.transport.send(chatId, `${time}`).catch(() => silentMinutes.push(time));
+      }
+    }
+    expect(silentMinutes).toEqual([0, 0.5, 0.9]);
+  },
+);
+
+test('who asks to be let in again misses nothing when the service fails for a moment, though it failed for longer on the day before', async () => {
+  const [clara] = await world.registerAll('Клара');
+  const { anna, boris, chatId } = await beginWithoutBoris(clara);
+  const goTo = stopClock();
+  for (const minute of [0, 1.1]) {
+    goTo(minute);
+    failOnce(503);
+    await anna.transport.send(chatId, `${minute}`).catch(() => {});
+  }
+  // The service works again, but he has no keys before the next day.
+  await forgetKeys(boris);
+  goTo(10);
+  await anna.transport.send(chatId, 'без него');
+
+  goTo(1_000);
+  await boris.transport.ensureKeyPackage();
+  failOnce(503);
+  await expect(anna.transport.send(chatId, 'важное')).rejects.toThrow('503');
+  await anna.transport.send(chatId, 'важное');
+  expect((await boris.read(chatId)).at(-1)).toBe('важное');
+});
+
 test('a message goes out at once though the service has once said that its only reader waits', async () => {
   const [anna, boris] = await world.registerAll('Анна', 'Борис');
   const { chatId } = await anna.transport.beginDirect(boris.userId, 'начало');

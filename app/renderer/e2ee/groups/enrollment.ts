@@ -110,10 +110,11 @@ export class Enrollment {
       answer.catch(() => {});
   }
 
-  async resumeEnrollment(chatId: string, purpose: EnrollmentPurpose = 'upkeep'): Promise<void> {
+  /** Returns whether this device has just set up the chat's protection. */
+  async resumeEnrollment(chatId: string, purpose: EnrollmentPurpose = 'upkeep'): Promise<boolean> {
     // Whoever opens the chat would wait for its upkeep, in a browser also for that of a hidden tab.
-    if (purpose === 'first message' && !(await this.firstMessage(chatId))) return;
-    await this.inOrder(chatId, () => this.resumeEnrollmentUnlocked(chatId, purpose));
+    if (purpose === 'first message' && !(await this.firstMessage(chatId))) return false;
+    return this.inOrder(chatId, () => this.resumeEnrollmentUnlocked(chatId, purpose));
   }
 
   /** Sets up a chat that nobody has opened yet. Returns where that was done, or nothing as long as it is not for this user to do. */
@@ -121,9 +122,8 @@ export class Enrollment {
     const chat = await this.chat(chatId);
     if (chat.cryptoMode !== 'e2ee_enrolling') return 'elsewhere';
     if (!this.mayInitiate(chat)) return undefined;
-    await this.resumeEnrollment(chatId, 'routine');
     // Another device may be at it, and have let this one in.
-    return (await this.isProtected(chatId)) ? 'here' : 'elsewhere';
+    return (await this.resumeEnrollment(chatId, 'routine')) ? 'here' : 'elsewhere';
   }
 
   private async firstMessage(chatId: string) {
@@ -194,14 +194,14 @@ export class Enrollment {
     chatId: string,
     purpose: EnrollmentPurpose,
     isWanted?: () => Promise<boolean>,
-  ): Promise<void> {
+  ): Promise<boolean> {
     return this.link.withinSnapshot(async () => {
       const initial = await this.firstMessage(chatId);
-      if (purpose === 'first message' && !initial) return;
+      if (purpose === 'first message' && !initial) return false;
       const chat = await this.chat(chatId);
       if (chat.cryptoMode === 'legacy_plain') throw new Error('SECURITY_E2EE_DOWNGRADE');
       const isProtected = chat.cryptoMode === 'e2ee_required';
-      if (purpose === 'send' && isProtected && !initial) return;
+      if (purpose === 'send' && isProtected && !initial) return false;
 
       if (isProtected) {
         if (purpose !== 'first message') await this.maintain(chatId);
@@ -209,9 +209,10 @@ export class Enrollment {
         this.link.forgetAnswers();
       } else if (!(await this.protect(chatId, chat, purpose))) {
         if (purpose === 'send') throw new ChatWaitingError(recipientAdmissionWaiting);
-        return;
+        return false;
       }
       if (initial) await this.sendFirst(chatId, initial, isWanted);
+      return !isProtected;
     });
   }
 

@@ -17,6 +17,7 @@ import {
   readableVersions,
   readingDevices,
 } from '../chat-records';
+import type { Denial } from '../coordination';
 import { type DeviceIdentity, type DeviceLink, pause } from '../device-link';
 import { runInOrder } from '../queues';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
@@ -208,18 +209,27 @@ export class Membership {
   private isDenied(chatId: string, { deviceId, error }: Failure, outsideIds: readonly string[]): boolean {
     if (isConflict(error) || apiFailureStatus(error) === undefined) return false;
     if (!isCryptoNetworkError(error)) return true;
-    const { denials } = this.link.coordination;
+    const denials = this.denialsIn(chatId);
     const now = performance.now();
-    // For all together: one after another, they would silence the chat for a minute each.
+    // For all together, also those who come later: one after another, they would silence the chat for a minute each.
+    const last = Math.max(...[...denials.values()].map(({ until }) => until));
+    const until = now < last + SAME_FAILURE_MS ? last : now + RECOVERY_MS;
     for (const id of outsideIds) {
-      const key = this.guestKey(chatId, id);
-      const known = denials.get(key);
+      const known = denials.get(id);
       if (!known || (!known.isOver && now >= known.until + SAME_FAILURE_MS))
-        denials.set(key, { until: now + RECOVERY_MS, isOver: false });
+        denials.set(id, { until, isOver: false });
     }
-    const denial = denials.get(this.guestKey(chatId, deviceId));
+    const denial = denials.get(deviceId);
     if (denial && now >= denial.until) denial.isOver = true;
     return !!denial?.isOver;
+  }
+
+  private denialsIn(chatId: string): Map<string, Denial> {
+    const { denials } = this.link.coordination;
+    const key = this.chatKey(chatId);
+    const known = denials.get(key) ?? new Map();
+    denials.set(key, known);
+    return known;
   }
 
   /** Nobody could write any more if they had to wait for a device that can't be let in. */
@@ -251,10 +261,15 @@ export class Membership {
     return !!guests && guests.userId !== this.link.userId && activeDevices(guests).some(canCome);
   }
 
-  consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
-    return this.link.signedRequest('POST', `${this.groups.groupPath(chatId)}/key-packages/consume`, {
-      targetDeviceId,
-    });
+  async consumeKeyPackage(chatId: string, targetDeviceId: string): Promise<KeyPackage> {
+    const path = `${this.groups.groupPath(chatId)}/key-packages/consume`;
+    try {
+      return await this.link.signedRequest<KeyPackage>('POST', path, { targetDeviceId });
+    } catch (error) {
+      // The service works again, and the device has no keys.
+      if (apiFailureStatus(error) === 404) this.denialsIn(chatId).delete(targetDeviceId);
+      throw error;
+    }
   }
 
   /** Waits a moment for a device without keys; nothing is claimed when another member has added it meanwhile. */
@@ -368,18 +383,19 @@ export class Membership {
   /** Those that ask to be let in again. Each is tried once a minute: one without keys must not delay every message. */
   private async waitingMembers(chatId: string, me: DeviceIdentity): Promise<string[]> {
     const state = await this.groups.groupState(chatId);
-    const { backInTries, denials } = this.link.coordination;
-    for (const id of insideDevices(state)) denials.delete(this.guestKey(chatId, id));
+    const { backInTries } = this.link.coordination;
+    const denials = this.denialsIn(chatId);
+    for (const id of insideDevices(state)) denials.delete(id);
     const waiting = new Set(state?.waitingDeviceIds);
     waiting.delete(me.id);
     if (!waiting.size) return [];
-    const isDue = (id: string) => performance.now() >= (backInTries.get(this.guestKey(chatId, id)) ?? 0);
+    const isDue = (id: string) => performance.now() >= (backInTries.get(this.backInKey(chatId, id)) ?? 0);
     // The service can make up any number of others.
     const { rosters } = await this.rosters.groupDevices(chatId);
     return readingDevices(rosters).flatMap(({ id }) => (waiting.has(id) && isDue(id) ? id : []));
   }
 
-  private guestKey(chatId: string, deviceId: string): string {
+  private backInKey(chatId: string, deviceId: string): string {
     return `${this.chatKey(chatId)}:${deviceId}`;
   }
 
@@ -405,7 +421,7 @@ export class Membership {
         console.warn('[crypto] a device can not be let in again yet', chatId, failures[0].error);
     });
     const until = performance.now() + NEXT_TRY_MS;
-    for (const id of deviceIds) this.link.coordination.backInTries.set(this.guestKey(chatId, id), until);
+    for (const id of deviceIds) this.link.coordination.backInTries.set(this.backInKey(chatId, id), until);
     this.link.forgetAnswers();
   }
 
