@@ -42,6 +42,7 @@ async function play(...chats: ReturnType<typeof listed>[]) {
     playSound: () => {},
     isVisible,
   });
+  const clock = { now: Date.parse(timeOf(1)) + 30_000 };
   const events = new ChatEvents({
     userId,
     realtime: realtime as never,
@@ -54,6 +55,7 @@ async function play(...chats: ReturnType<typeof listed>[]) {
     readByOthers: service.readByOthers,
     isVisible,
     messageDeleted: () => {},
+    now: () => clock.now,
   });
   await list.refresh();
   const stop = events.start();
@@ -66,7 +68,7 @@ async function play(...chats: ReturnType<typeof listed>[]) {
     service.records.push({ id, ...rest });
     tell('message:new', { ...rest, messageId: id, chatId });
   };
-  return { service, list, conversations, visible, shown, settings, tell, message, stop, realtime };
+  return { service, list, conversations, visible, shown, settings, tell, message, stop, realtime, clock };
 }
 
 test('a message counts once, moves its chat up and is announced', async () => {
@@ -665,7 +667,7 @@ test('what a new outage keeps from being announced is announced after it, and no
 
 test('only what is new and still unread is announced once the connection is back', async () => {
   const ids = ['slow', 'called', 'read meanwhile'];
-  const { service, tell, shown, list } = await play(...ids.map((id) => listed(id, 'e2ee_required')));
+  const { service, tell, shown, list, clock } = await play(...ids.map((id) => listed(id, 'e2ee_required')));
   const { latestMessage, localPreviews, notification } = service.protectedChats;
   const old = { ...row(3), sequence: 3 };
   localPreviews.mockResolvedValue({ called: old });
@@ -682,6 +684,8 @@ test('only what is new and still unread is announced once the connection is back
   notification.mockImplementation(async (...[chatId]: unknown[]) => ({ title: 'Nadri', body: chatId }));
   const unread = (chatIds: string[]) =>
     ids.map((id) => ({ ...listed(id, 'e2ee_required'), unreadCount: Number(chatIds.includes(id)) }));
+  clock.now = Date.parse(timeOf(3)) + 30_000;
+  tell('realtime:ready', {});
   tell('disconnect', { reason: 'transport close' });
   service.chats = unread(ids);
   tell('realtime:ready', {});
@@ -718,13 +722,15 @@ test('what was unread before an outage is not announced because the user has rea
     unreadCount,
     lastMessageAt: timeOf(3),
   });
-  const { service, list, tell, shown } = await play(unread(3));
+  const { service, list, tell, shown, clock } = await play(unread(3));
   const { latestMessage, localPreviews, notification } = service.protectedChats;
   // This device has read only the first one.
   localPreviews.mockResolvedValue({ a: { ...row(1), sequence: 1 } });
   await list.refresh();
   latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
   notification.mockResolvedValue({ title: 'Nadri', body: 'text 3' });
+  clock.now = Date.parse(timeOf(3)) + 30_000;
+  tell('realtime:ready', {});
   tell('disconnect', { reason: 'transport close' });
   service.chats = [unread(1)];
   tell('realtime:ready', {});
@@ -749,37 +755,68 @@ test('what came during an outage is announced also where the service only tells 
 });
 
 test.each([
-  ['read here', 1],
-  ['read on the phone', 2],
-])(
-  'what came during an outage is announced where older ones were %s, though the service tells no time',
-  async (how, unreadBefore) => {
-    const unread = (unreadCount: number) => ({ ...listed('a', 'e2ee_required'), unreadCount });
-    const { service, list, conversations, tell, shown } = await play(unread(unreadBefore));
-    const { latestMessage, localPreviews, notification } = service.protectedChats;
-    localPreviews.mockResolvedValue({ a: { ...row(2), sequence: 2 } });
-    await list.refresh();
-    if (how === 'read here') conversations.get('a');
-    latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
-    notification.mockResolvedValue({ title: 'Nadri', body: 'text 3' });
-    tell('disconnect', { reason: 'transport close' });
-    service.chats = [unread(1)];
-    tell('realtime:ready', {});
-    await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(['text 3']));
-  },
-);
-
-test('what came before the application had noticed that the connection was lost is announced', async () => {
-  const chat = { ...listed('a', 'e2ee_required'), lastMessageAt: timeOf(1) };
-  const { service, list, tell, shown } = await play(chat);
-  const { latestMessage, localPreviews, notification } = service.protectedChats;
-  localPreviews.mockResolvedValue({ a: { ...row(1), sequence: 1 } });
+  ['came before the loss was noticed', 0, 1],
+  ['came in place of one that was read on the phone', 1, 1],
+])('what %s is announced after the outage', async (_, atFirst, whenLost) => {
+  const unread = (unreadCount: number) => ({ ...listed('a', 'e2ee_required'), unreadCount });
+  const { service, list, tell, shown } = await play(unread(atFirst));
+  const { latestMessage, notification } = service.protectedChats;
   latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
   notification.mockResolvedValue({ title: 'Nadri', body: 'text 3' });
-  service.chats = [{ ...chat, unreadCount: 1, lastMessageAt: timeOf(3) }];
+  tell('realtime:ready', {});
+  service.chats = [unread(whenLost)];
   await list.refresh();
   tell('disconnect', { reason: 'transport close' });
   tell('realtime:ready', {});
+  await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(['text 3']));
+});
+
+test('an outage without news announces nothing that an earlier one has left out', async () => {
+  const ids = Array.from({ length: 8 }, (_, index) => `chat ${index}`);
+  const { service, tell, shown, clock } = await play(...ids.map((id) => listed(id, 'e2ee_required')));
+  const { latestMessage, notification } = service.protectedChats;
+  latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
+  notification.mockImplementation(async (...[body]: unknown[]) => ({ body }));
+  tell('disconnect', { reason: 'transport close' });
+  service.chats = service.chats.map((chat) => ({ ...chat, unreadCount: 1 }));
+  clock.now = Date.parse(timeOf(4));
+  tell('realtime:ready', {});
+  await vi.waitFor(() => expect(shown).toHaveLength(5));
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  tell('disconnect', { reason: 'transport close' });
+  tell('realtime:ready', {});
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(shown).toHaveLength(5);
+});
+
+test('what was announced is not announced again after an outage, however busy another chat was', async () => {
+  const { service, tell, shown } = await play(listed('a', 'e2ee_required'), listed('busy', 'e2ee_required'));
+  const { latestMessage, notification } = service.protectedChats;
+  latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
+  notification.mockImplementation(async (...[body]: unknown[]) => ({ body }));
+  tell('realtime:ready', {});
+  service.chats = [{ ...listed('a', 'e2ee_required'), unreadCount: 1 }, listed('busy', 'e2ee_required')];
+  tell('mls:event', { chatId: 'a', sequence: 3 });
+  for (let sequence = 1; sequence <= 2_001; sequence += 1) tell('mls:event', { chatId: 'busy', sequence });
+  const ofA = () => shown.filter(({ body }) => (body as unknown) === 'a');
+  await vi.waitFor(() => expect(ofA()).toHaveLength(1));
+  tell('disconnect', { reason: 'transport close' });
+  tell('realtime:ready', {});
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(ofA()).toHaveLength(1);
+});
+
+test('a reaction that comes right after an outage hides no message from it', async () => {
+  const { service, tell, shown } = await play(listed('a', 'e2ee_required'));
+  const { latestMessage, notification } = service.protectedChats;
+  latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
+  notification.mockImplementation(async (...[, sequence]: unknown[]) =>
+    sequence === 3 ? { title: 'Nadri', body: 'text 3' } : undefined,
+  );
+  tell('disconnect', { reason: 'transport close' });
+  service.chats = [{ ...listed('a', 'e2ee_required'), unreadCount: 1 }];
+  tell('realtime:ready', {});
+  tell('mls:event', { chatId: 'a', sequence: 4 });
   await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(['text 3']));
 });
 
@@ -796,11 +833,13 @@ test('after a weekend with news in all chats, only the first ones are announced'
 });
 
 test('a connection that is lost before the chats are known makes nothing old new', async () => {
-  const { service, tell, shown, list } = await play();
+  const { service, tell, shown, list, clock } = await play();
   service.protectedChats.latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
   service.protectedChats.notification.mockResolvedValue({ title: 'Nadri', body: 'text 3' });
   list.state.setState({ loaded: false });
   service.chats = [{ ...listed('a', 'e2ee_required'), unreadCount: 1 }];
+  clock.now = Date.parse(timeOf(3)) + 30_000;
+  tell('realtime:ready', {});
   tell('disconnect', { reason: 'transport close' });
   tell('realtime:ready', {});
   await new Promise((resolve) => setTimeout(resolve, 5));

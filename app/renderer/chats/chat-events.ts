@@ -26,6 +26,8 @@ import type { ReadByOthers } from './read-by-others';
 const MAX_REMEMBERED = 2_000;
 /** After a weekend there may be news in all chats, each with a notification and a sound. */
 const MOST_MISSED = 5;
+/** Each costs a request, and what is new stands on top. */
+const MOST_ASKED = 20;
 /** By the user in one chat during an outage. */
 const MOST_WRITTEN = 50;
 const TRY_AGAIN_MS = 30_000;
@@ -64,11 +66,8 @@ export interface ChatEventsServices {
   isVisible(chatId: string): boolean;
   /** A reply to the message may be in preparation. */
   messageDeleted(chatId: string, messageId: string): void;
-}
-
-interface ChatBefore {
-  readonly unreadCount: number;
-  readonly latestAt: string;
+  /** By the service's clock. */
+  now(): number;
 }
 
 /** The one listener of the account's chats: applies the service's events to the list and the conversations. */
@@ -76,14 +75,15 @@ export class ChatEvents implements AccountPart {
   private readonly seenMessages = new SeenIds();
   private readonly seenCalls = new SeenIds();
   private readonly seenMentions = new SeenIds();
-  private readonly seenProtected = new SeenIds();
+  /** By chat, so that a busy one displaces nothing of the others. */
+  private readonly seenProtected = new Map<string, SeenIds>();
   private readonly reactionRequests = new Map<string, number>();
   private readonly previews = new SingleRuns();
   private readonly joined = new Set<string>();
-  /** When something came last into each chat, as the list was first read or the connection began: events tell of what came later. */
-  private listedAt: ReadonlyMap<string, string> = new Map();
-  /** What was known of the chats when the connection was lost, until what came meanwhile has been announced. */
-  private missed: { readonly before: ReadonlyMap<string, ChatBefore>; announced: number } | null = null;
+  /** When the connection began: of what came later, events have told, or it was missed. */
+  private heardSince = '';
+  /** Until what came without a connection has been announced. */
+  private missed: { readonly since: string; announced: number } | null = null;
   private readonly announcing = new SingleRun(() => this.announceMissed());
   /** On the monotonic clock. */
   private connectedAt = 0;
@@ -148,23 +148,16 @@ export class ChatEvents implements AccountPart {
         }
       },
       disconnect: () => {
-        const { chats, loaded } = list.state.getState();
-        // It may have been dead for a while, and the list have been read meanwhile.
-        const before = chats.map(({ id, unreadCount, lastMessageAt }): [string, ChatBefore] => {
-          const [, latestAt = ''] = [lastMessageAt ?? '', this.listedAt.get(id) ?? ''].sort();
-          return [id, { unreadCount, latestAt }];
-        });
-        if (loaded) this.missed ??= { before: new Map(before), announced: 0 };
+        this.missed ??= { since: this.heardSince, announced: 0 };
         clearInterval(this.tryingAgain);
         for (const conversation of conversations.values()) conversation.history.connectionLost();
       },
       'realtime:ready': () => this.connected(),
     });
-    this.noteListed();
+    this.heardSince = this.now();
     this.joined.clear();
     this.joinListedChats();
     const stopJoining = list.state.subscribe((state, before) => {
-      if (state.loaded && !before.loaded) this.noteListed();
       if (state.chats !== before.chats) this.joinListedChats();
     });
     if (realtime.connected) this.connected();
@@ -181,6 +174,7 @@ export class ChatEvents implements AccountPart {
   private connected(): void {
     const { list, conversations } = this.services;
     this.connectedAt = performance.now();
+    this.heardSince = this.now();
     this.joinListedChats();
     clearInterval(this.tryingAgain);
     // A hidden window would not try again before the next event.
@@ -201,44 +195,35 @@ export class ChatEvents implements AccountPart {
     void list.refresh();
     await isRead;
     await this.announcing.run();
-    if (this.missed) return;
-    clearInterval(this.tryingAgain);
-    this.noteListed();
+    if (!this.missed) clearInterval(this.tryingAgain);
   }
 
-  private noteListed(): void {
-    const { list } = this.services;
-    this.listedAt = new Map(list.state.getState().chats.map(({ id }) => [id, list.latestAt(id)]));
+  private now(): string {
+    return new Date(this.services.now()).toISOString();
   }
 
   /** The newest message of the first chats in which something has been written since the connection was lost. */
   private async announceMissed(): Promise<void> {
-    const { realtime, list, conversations, notifier, isVisible } = this.services;
+    const { realtime, list, notifier, isVisible } = this.services;
     const { missed } = this;
     // If the connection is lost again, the next one announces all of it.
     if (!missed || !realtime.connected) return;
     this.missed = null;
     const { chats, chatCryptoModes } = list.state.getState();
     let isCutOff = false;
-    for (const { id } of chats.filter((chat) => !isChatMuted(chat))) {
+    const unread = chats.filter((chat) => chat.unreadCount > 0 && !isChatMuted(chat));
+    for (const { id } of unread.slice(0, MOST_ASKED)) {
       if (missed.announced === MOST_MISSED) return;
-      const before = missed.before.get(id) ?? { unreadCount: 0, latestAt: '' };
       // Others take a while to be read, and the user may read this one meanwhile, here or elsewhere.
-      const isNew = () => {
-        const { unreadCount = 0 } = list.find(id) ?? {};
-        // Of a protected chat, the service need not tell when something came last.
-        const isTold = list.latestAt(id) > before.latestAt || unreadCount !== before.unreadCount;
-        // What was unread in an open one may have been read since.
-        return (isTold || !!conversations.peek(id)) && unreadCount > 0 && !isVisible(id);
-      };
-      if (chatCryptoModes[id] === 'legacy_plain' || !isNew()) continue;
+      const isUnread = () => !!list.find(id)?.unreadCount && !isVisible(id);
+      if (chatCryptoModes[id] === 'legacy_plain' || !isUnread()) continue;
       const newest = await this.newestOfOthers(id).catch((error) => {
         isCutOff ||= isCryptoNetworkError(error);
         return null;
       });
       // A missed call counts as unread, too.
-      if (!newest?.sequence || newest.createdAt <= before.latestAt || !isNew()) continue;
-      if (!this.seenProtected.add(`${id}:${newest.sequence}`)) continue;
+      if (!newest?.sequence || newest.createdAt <= missed.since || !isUnread()) continue;
+      if (!this.hear(id, newest.sequence)) continue;
       notifier.protectedEvent({ chatId: id, sequence: newest.sequence });
       missed.announced += 1;
     }
@@ -382,6 +367,7 @@ export class ChatEvents implements AccountPart {
     const reading = conversation?.isShown
       ? conversation.refresh()
       : this.previews.of(chatId, () => this.readPreview(chatId)).run();
+    const isNew = this.hear(chatId, sequence);
     if (isVisible(chatId)) {
       // Its user may leave before the message is on screen.
       void reading.then(() => {
@@ -391,7 +377,14 @@ export class ChatEvents implements AccountPart {
     }
     // How many are unread is known to the service alone.
     void list.refresh();
-    if (this.seenProtected.add(`${chatId}:${sequence}`)) notifier.protectedEvent({ chatId, sequence });
+    if (isNew) notifier.protectedEvent({ chatId, sequence });
+  }
+
+  /** False when it was told of already. */
+  private hear(chatId: string, sequence: number): boolean {
+    const seen = this.seenProtected.get(chatId) ?? new SeenIds();
+    this.seenProtected.set(chatId, seen);
+    return seen.add(String(sequence));
   }
 
   private async readPreview(chatId: string): Promise<void> {

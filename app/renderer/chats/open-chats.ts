@@ -203,6 +203,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     readByOthers,
     isVisible,
     messageDeleted: (chatId, messageId) => writing.composers.messageDeleted(chatId, messageId),
+    now: serverNow,
   });
 
   const refreshVisible = async () => {

@@ -227,9 +227,10 @@ export abstract class DraftStore {
       return;
     }
     const isCurrent = server.mutationId === entry.mutationId;
-    // Sent or deleted elsewhere, it is no other version to choose: taking it would only delete what is written here. Unless that
-    // may be what was sent.
-    const isGone = !server.value && entry.dirty && entry.writing !== entry.mutationId;
+    // Saved without this device hearing of it, the text itself may be what has been sent: two changes, not one.
+    const mayBeSent = entry.writing === entry.mutationId && server.revision > entry.server.revision + 1;
+    // Otherwise a draft that is gone is no other version to choose: taking it would only delete what is written here.
+    const isGone = !server.value && entry.dirty && !mayBeSent;
     if (isCurrent || isGone || isOwn(entry, server)) {
       entry.server = server;
       delete entry.conflict;

@@ -295,6 +295,69 @@ both('%s: a text competes with no draft that another device has sent meanwhile',
 });
 
 both(
+  '%s: what is written without a connection competes with no draft that another device sends meanwhile',
+  async (_, chat) => {
+    const laptop = await open();
+    laptop.write(chat, 'ключи у');
+    await pause();
+    const { saveDraft } = service;
+    let isOffline = false;
+    service.saveDraft = async (...draft) => {
+      if (isOffline) throw new TypeError('Failed to fetch');
+      return saveDraft(...draft);
+    };
+    const phone = await open();
+    phone.composer(chat).show();
+    await pause();
+    isOffline = true;
+    phone.write(chat, 'молоток у Димы');
+    await pause();
+    await laptop.composer(chat).submit();
+    await pause();
+    isOffline = false;
+    phone.reconnect();
+    await pause(60_000);
+    expect(phone.composer(chat).state.getState()).toMatchObject({
+      text: 'молоток у Димы',
+      draftConflict: null,
+    });
+    await phone.composer(chat).submit();
+    await pause();
+    expect(service.messages.map(({ text }) => text)).toEqual(['ключи у', 'молоток у Димы']);
+  },
+);
+
+both(
+  '%s: a text that is being saved competes with no draft that another device sends meanwhile, not even for a moment',
+  async (_, chat) => {
+    const laptop = await open();
+    laptop.write(chat, 'ключи у');
+    await pause();
+    const { saveDraft } = service;
+    service.saveDraft = async (...draft) => {
+      await new Promise((resolve) => setTimeout(resolve, 1_000));
+      return saveDraft(...draft);
+    };
+    const phone = await open();
+    phone.composer(chat).show();
+    await pause();
+    const seen: unknown[] = [];
+    phone.composer(chat).state.subscribe(({ draftConflict }) => {
+      if (draftConflict) seen.push(draftConflict);
+    });
+    await laptop.composer(chat).submit();
+    phone.write(chat, 'молоток у Димы');
+    await pause(500);
+    phone.hearOfDraft(chat);
+    await pause(100);
+    await phone.composer(chat).submit();
+    await pause(60_000);
+    expect(phone.composer(chat).state.getState().sendFailure).toBeNull();
+    expect(seen).toEqual([]);
+  },
+);
+
+both(
   '%s: a text that another device has sent is not sent again where the answer was lost',
   async (_, chat) => {
     for (const isClosed of [false, true]) {

@@ -122,11 +122,6 @@ export class AccountChatList implements ChatList {
     return this.state.getState().chats.find(({ id }) => id === chatId);
   }
 
-  /** When something came last into the chat, if the service tells it: this device may not have read it yet. */
-  latestAt(chatId: string): string {
-    return this.listed.find(({ id }) => id === chatId)?.lastMessageAt ?? '';
-  }
-
   /**
    * The other person of a chat of two, also when the service names nobody or somebody else for one that the account knows. If it
    * names nobody, `others` does, who take part in the chat: nobody could be kept out of one that is shown as a chat of two.
