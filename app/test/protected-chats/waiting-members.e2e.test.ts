@@ -269,6 +269,62 @@ test('who asks to be let in again misses nothing when the service fails for a mo
   expect((await boris.read(chatId)).at(-1)).toBe('важное');
 });
 
+test('who asks to be let in again misses nothing when the service fails for a moment, though it did so minutes before for somebody who has left since', async () => {
+  const [anna, boris, dmitri, elena] = await world.registerAll('Анна', 'Борис', 'Дмитрий', 'Елена');
+  const chatId = await world.createGroup([anna, boris]);
+  await anna.transport.send(chatId, 'начало');
+  await boris.read(chatId);
+  const goTo = stopClock();
+  for (const newcomer of [dmitri, elena]) await invite(anna, chatId, newcomer);
+  failOnce(503);
+  await expect(anna.transport.send(chatId, 'раз')).rejects.toThrow('503');
+  await dmitri.client.post(`/chats/${chatId}/leave`);
+  // The service works again: it lets in Elena at once.
+  await anna.transport.send(chatId, 'раз');
+  expect(await elena.read(chatId)).toEqual(['раз']);
+  await boris.read(chatId);
+
+  goTo(9);
+  await world.setBack([boris], () => boris.transport.updateLeaf(chatId));
+  await boris.transport.history(chatId);
+  failOnce(503);
+  // The outbox tries again what the service has refused for a moment.
+  await anna.transport.send(chatId, 'важное').catch(() => anna.transport.send(chatId, 'важное'));
+  goTo(11);
+  await anna.transport.send(chatId, 'потом');
+  expect(await boris.read(chatId)).toEqual(['начало', 'раз', 'важное', 'потом']);
+});
+
+test('who asks to be let in again gets a whole minute, though one member is never let in and another one has no keys', async () => {
+  const [clara, dmitri, elena] = await world.registerAll('Клара', 'Дмитрий', 'Елена');
+  const { anna, boris, chatId } = await beginWithoutBoris(clara, dmitri, elena);
+  for (const one of [clara, dmitri]) await one.read(chatId);
+  await world.setBack([clara], () => clara.transport.updateLeaf(chatId));
+  await clara.transport.history(chatId);
+  await forgetKeys(clara);
+  await denyKeysOf(boris, anna);
+  const goTo = stopClock();
+  for (const minute of [0, 1.1, 20]) {
+    goTo(minute);
+    await anna.transport.send(chatId, `${minute}`).catch(() => {});
+  }
+  await dmitri.read(chatId);
+  await world.setBack([dmitri], () => dmitri.transport.updateLeaf(chatId));
+  await dmitri.transport.history(chatId);
+  await denyKeysOf(dmitri, anna);
+  const results: string[] = [];
+  for (const minute of [20.9, 21.05, 22]) {
+    goTo(minute);
+    results.push(
+      await anna.transport.send(chatId, 'важное').then(
+        () => 'sent',
+        () => 'waits',
+      ),
+    );
+  }
+  expect(results).toEqual(['waits', 'waits', 'sent']);
+});
+
 test('a message goes out at once though the service has once said that its only reader waits', async () => {
   const [anna, boris] = await world.registerAll('Анна', 'Борис');
   const { chatId } = await anna.transport.beginDirect(boris.userId, 'начало');

@@ -212,7 +212,8 @@ export class Membership {
     const denials = this.denialsIn(chatId);
     const now = performance.now();
     // For all together, also those who come later: one after another, they would silence the chat for a minute each.
-    const last = Math.max(...[...denials.values()].map(({ until }) => until));
+    const hasWaited = ([id, { isOver }]: [string, Denial]) => isOver || outsideIds.includes(id);
+    const last = Math.max(...[...denials].filter(hasWaited).map(([, { until }]) => until));
     const until = now < last + SAME_FAILURE_MS ? last : now + RECOVERY_MS;
     for (const id of outsideIds) {
       const known = denials.get(id);
