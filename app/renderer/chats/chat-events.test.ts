@@ -771,6 +771,20 @@ test.each([
   await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(['text 3']));
 });
 
+test('what came during an outage is announced though the clock was ahead when the connection began', async () => {
+  const { service, tell, shown, clock } = await play(listed('a', 'e2ee_required'));
+  const { latestMessage, notification } = service.protectedChats;
+  latestMessage.mockResolvedValue({ ...row(3), sequence: 3 });
+  notification.mockResolvedValue({ title: 'Nadri', body: 'text 3' });
+  clock.now = Date.parse(timeOf(10));
+  tell('realtime:ready', {});
+  clock.now = Date.parse(timeOf(2));
+  tell('disconnect', { reason: 'transport close' });
+  service.chats = [{ ...listed('a', 'e2ee_required'), unreadCount: 1 }];
+  tell('realtime:ready', {});
+  await vi.waitFor(() => expect(shown.map(({ body }) => body)).toEqual(['text 3']));
+});
+
 test('an outage without news announces nothing that an earlier one has left out', async () => {
   const ids = Array.from({ length: 8 }, (_, index) => `chat ${index}`);
   const { service, tell, shown, clock } = await play(...ids.map((id) => listed(id, 'e2ee_required')));

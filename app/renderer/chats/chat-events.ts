@@ -148,7 +148,9 @@ export class ChatEvents implements AccountPart {
         }
       },
       disconnect: () => {
-        this.missed ??= { since: this.heardSince, announced: 0 };
+        // The clock may have been set right since.
+        const [since = ''] = [this.heardSince, this.now()].sort();
+        this.missed ??= { since, announced: 0 };
         clearInterval(this.tryingAgain);
         for (const conversation of conversations.values()) conversation.history.connectionLost();
       },
