@@ -45,7 +45,7 @@ const DENIED_KEYS_MS = 60_000;
 const NEXT_TRY_MS = 60_000;
 /** Whoever is outside may never read what is written meanwhile, so a service that fails gets some time to recover. */
 const RECOVERY_MS = 60_000;
-/** If nobody has tried to write since, it gets that time again. */
+/** Whoever comes sooner after that has no time of their own: they could silence a chat one after another. */
 const SAME_FAILURE_MS = 10 * 60_000;
 const COMMIT_FAILED = 'Crypto Commit preparation failed';
 
@@ -211,7 +211,7 @@ export class Membership {
     if (!isCryptoNetworkError(error)) return true;
     const denials = this.denialsIn(chatId);
     const now = performance.now();
-    // For all together, also those who come later: one after another, they would silence the chat for a minute each.
+    // For all together, but only if the chat has waited for them or does now.
     const hasWaited = ([id, { isOver }]: [string, Denial]) => isOver || outsideIds.includes(id);
     const last = Math.max(...[...denials].filter(hasWaited).map(([, { until }]) => until));
     const until = now < last + SAME_FAILURE_MS ? last : now + RECOVERY_MS;
