@@ -25,7 +25,7 @@ import {
   readingDevices,
 } from '../chat-records';
 import type { DeviceLink } from '../device-link';
-import { apiFailureStatus } from '../transport-errors';
+import { apiFailureStatus, errorText } from '../transport-errors';
 import { GroupMovedError, resetAdmissionRequired } from './conflicts';
 import type { Groups } from './groups';
 import type { Rosters } from './rosters';
@@ -34,6 +34,7 @@ export const hasMembershipPolicy = (state: Pick<ChatCryptoState, 'membershipPoli
   state?.membershipPolicy === READY_DEVICES_POLICY || state?.membershipPolicy === DEFERRED_HISTORY_POLICY;
 
 const NEW_KEY_MS = 60_000;
+const UNKNOWN_READERS = 'SECURITY_DEFERRED_ELIGIBILITY';
 
 /** How a chat's group differs from the devices that should be in it. */
 export interface MembershipDifference {
@@ -214,7 +215,7 @@ export class GroupPolicy {
   }
 
   /** Switches the group to admitting devices as they become ready, when the service offers it. */
-  async enableReadyMembership(chatId: string): Promise<void> {
+  async enableReadyMembership(chatId: string, isAskedAnew = false): Promise<void> {
     const state = await this.groups.groupState(chatId);
     const isOffered = state?.canUseReadyDevices || state?.canUseDeferredHistory;
     if (!state || !isOffered || hasMembershipPolicy(state)) return;
@@ -224,7 +225,16 @@ export class GroupPolicy {
     if (groupId !== state.groupId || epoch > state.epoch || !memberDevices(state).has(me.id)) return;
 
     const rosters = await this.completeRosters(chatId);
-    for (const policy of await this.policiesFor(state, rosters)) {
+    const policies = await this.policiesFor(state, rosters).catch((error) => {
+      if (isAskedAnew || errorText(error) !== UNKNOWN_READERS) throw error;
+      return null;
+    });
+    if (!policies) {
+      // Somebody may have come between the two answers.
+      this.link.forgetAnswers();
+      return this.enableReadyMembership(chatId, true);
+    }
+    for (const policy of policies) {
       await this.propose(chatId, state, policy, rosters);
       this.groups.askAhead(chatId);
       if ((await this.groups.groupState(chatId))?.membershipPolicy === policy) return;
@@ -288,13 +298,13 @@ export class GroupPolicy {
           return devices.length > 0 && devices.every(({ deferredHistoryKey }) => deferredHistoryKey);
         })
         .map(({ userId }) => userId);
-    if (!eligible.length) throw new Error('SECURITY_DEFERRED_ELIGIBILITY');
+    if (!eligible.length) throw new Error(UNKNOWN_READERS);
     const joinable = new Set(given && state.joinableDeviceIds);
     for (const userId of eligible) {
       const roster = readable.find((candidate) => candidate.userId === userId);
       const devices = roster ? activeDevices(roster) : [];
       if (!devices.length || devices.some(({ id }) => joinable.has(id))) {
-        throw new Error('SECURITY_DEFERRED_ELIGIBILITY');
+        throw new Error(UNKNOWN_READERS);
       }
       for (const { id } of devices)
         await verifyDeferredRecipientCertificate({ userId, deviceId: id }, rosters);

@@ -12,7 +12,7 @@ import type { Answers } from '../answer-memory';
 import { activeDevices, type ChatCryptoState, type CryptoEvent, chatPath } from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import type { Turn } from '../queues';
-import { isCryptoNetworkError } from '../transport-errors';
+import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
 import {
   assertEventNotRefused,
   cancelledText,
@@ -56,6 +56,7 @@ export class TooLateError extends GroupMovedError {
   }
 }
 
+const UNKNOWN_RECIPIENTS = 'SECURITY_DEFERRED_RECIPIENTS';
 /** All copies go out with the message, in one request. If they would be longer, they lack the pictures of links. */
 const LONGEST_COPIES = 4 * 1024 * 1024;
 
@@ -77,14 +78,25 @@ export class Posting {
     const { chatId } = pending;
     await this.assertNotPaused(pending);
     await this.rosters.assertContactSend(chatId);
-    const event = eventOf(pending, await this.deferredEnvelopes(pending));
+    const copies = await this.deferredEnvelopes(pending).catch((error) => {
+      // Somebody may have come between the two answers that say who gets copies.
+      if (errorText(error) !== UNKNOWN_RECIPIENTS) throw error;
+      this.link.forgetAnswers();
+      return this.deferredEnvelopes(pending);
+    });
+    const event = eventOf(pending, copies);
     await this.assertNotPaused(pending);
 
     const answers = this.link.chatAnswers;
     // They may be faster again: what they have written is then here together with the refusal.
     const reading = isRepeated ? this.readAfter(pending).catch(() => []) : [];
+    const post = () => this.policy.post<AcceptedPlace>(chatId, 'POST', `${chatPath(chatId)}/events`, event);
     try {
-      return await this.policy.post(chatId, 'POST', `${chatPath(chatId)}/events`, event);
+      return await post().catch((error) => {
+        // Now and then a service denies for a moment what it has. Taken at its word, it would end a message with its files.
+        if (apiFailureStatus(error) !== 404) throw error;
+        return post();
+      });
     } catch (error) {
       const isTooLate =
         isConflict(error) || (isCryptoNetworkError(error) && (await this.isPlaceTaken(pending)));
@@ -195,7 +207,7 @@ export class Posting {
       .filter(({ canRead }) => canRead)
       .flatMap((roster) => activeDevices(roster).map(({ id }) => ({ userId: roster.userId, deviceId: id })))
       .filter(({ deviceId }) => deviceIds?.includes(deviceId) && Object.hasOwn(allowed, deviceId));
-    if (recipients.length !== deviceIds?.length) throw new Error('SECURITY_DEFERRED_RECIPIENTS');
+    if (recipients.length !== deviceIds?.length) throw new Error(UNKNOWN_RECIPIENTS);
     const context = {
       chatId,
       groupId: state.groupId,
