@@ -87,6 +87,7 @@ function RequestDialog({ userId, open, onClose }: RequestDialogProps) {
           placeholder="Здесь можно написать причину запроса на переписку (необязательно)"
           maxLength={MAX_REASON_LENGTH}
           rows={5}
+          autoComplete="off"
           readOnly={isSending}
           aria-invalid={error ? true : undefined}
           value={reason}

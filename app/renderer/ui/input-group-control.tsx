@@ -6,6 +6,8 @@ export function InputGroupControl({ className, ...rest }: ComponentProps<'input'
   return (
     <input
       data-slot="input-group-control"
+      // A browser would keep it for whoever sits there next.
+      autoComplete="off"
       className={className ? `${styles.control} ${className}` : styles.control}
       {...rest}
     />

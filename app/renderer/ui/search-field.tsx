@@ -26,7 +26,6 @@ export function SearchField({ label, placeholder = label, value, id, ref, onChan
         title=""
         aria-label={label}
         placeholder={placeholder}
-        autoComplete="off"
         spellCheck={false}
         value={value}
         onChange={(event) => onChange(event.target.value)}

@@ -16,7 +16,14 @@ export function TextArea({ label, hidesLabel, onChange, ...textarea }: TextAreaP
       <label htmlFor={id} className={hidesLabel ? 'visually-hidden' : undefined}>
         {label}
       </label>
-      <textarea id={id} title="" onChange={(event) => onChange(event.target.value)} {...textarea} />
+      <textarea
+        id={id}
+        title=""
+        // Otherwise the engine keeps the text in its session files.
+        autoComplete="off"
+        onChange={(event) => onChange(event.target.value)}
+        {...textarea}
+      />
     </div>
   );
 }

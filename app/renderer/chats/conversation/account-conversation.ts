@@ -25,6 +25,8 @@ const GIVE_UP_MS = 24 * 3_600_000;
 const MISSED = {
   title: 'Часть новых сообщений здесь не открыть',
   reason: 'Они отправлены раньше, чем это устройство подключилось к чату. Попросите прислать их ещё раз.',
+  // The chat counts as read from now on: nothing else tells of them.
+  staysUntilClosed: true,
 };
 
 /** One chat of the account, with what the user does to its messages. */

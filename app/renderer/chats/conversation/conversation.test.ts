@@ -614,12 +614,15 @@ test('whoever opens a chat learns of new messages that this device can never ope
     answer = resolve;
   });
   service.chatsApi.getChats.mockImplementation(() => isAnswered.then(read));
-  conversation.show();
+  const leave = conversation.show();
   await vi.waitFor(() => expect(conversation.state.getState().isCaughtUp).toBe(true));
   answer();
-  await vi.waitFor(() =>
-    expect(conversation.state.getState().actionError?.title).toBe('Часть новых сообщений здесь не открыть'),
-  );
+  const notice = 'Часть новых сообщений здесь не открыть';
+  await vi.waitFor(() => expect(conversation.state.getState().actionError?.title).toBe(notice));
+  // The badge is gone, so nothing would lead back to them.
+  leave();
+  conversation.show();
+  expect(conversation.state.getState().actionError?.title).toBe(notice);
 });
 
 test('calls that are read at last do not hide that newer messages are missing', async () => {

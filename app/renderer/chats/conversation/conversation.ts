@@ -13,6 +13,8 @@ export interface HistoryGap {
 export interface ActionError {
   readonly title: string;
   readonly reason?: string;
+  /** Also when the user has looked at another chat meanwhile. */
+  readonly staysUntilClosed?: boolean;
 }
 
 export interface ConversationState {

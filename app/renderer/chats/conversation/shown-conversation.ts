@@ -65,7 +65,7 @@ export abstract class ShownConversation {
       if (this.isShown) return;
       this.completeSince = 0;
       this.state.setState({ isCaughtUp: false });
-      this.clearActionError();
+      if (!this.state.getState().actionError?.staysUntilClosed) this.clearActionError();
     };
   }
 

@@ -457,16 +457,31 @@ export class SessionController {
     };
     const takeBack = beforeClosing(leaveAtOnce);
     window.addEventListener('pagehide', leaveAtOnce);
+    const stop = () => {
+      takeBack();
+      window.removeEventListener('pagehide', leaveAtOnce);
+    };
     try {
       return await this.signOut(allSessions);
     } finally {
       // A browser that leaves the page breaks off its requests just before it says so.
-      setTimeout(() => {
-        takeBack();
-        window.removeEventListener('pagehide', leaveAtOnce);
-      }, PAGE_LEFT_MS);
+      setTimeout(() => this.afterConnectionNotice(stop), PAGE_LEFT_MS);
     }
   };
+
+  /** Whoever reads that the sign-out has failed may close the page instead of trying again. Others do something else first. */
+  private afterConnectionNotice(then: () => void): void {
+    const { connectionNotice } = this.view;
+    if (!connectionNotice) {
+      then();
+      return;
+    }
+    const unsubscribe = this.subscribe(() => {
+      if (this.view.connectionNotice === connectionNotice) return;
+      unsubscribe();
+      then();
+    });
+  }
 
   /** Doesn't wait for the service. If it can't be told now, the next start tries again. */
   private async leaveAtOnce(account: AccountServices | null, allSessions = false): Promise<void> {

@@ -696,6 +696,21 @@ it.each([
   }
 });
 
+it.each([
+  ['closes the page instead of trying again', 0, true],
+  ['has gone on', 1, false],
+])('signs out whoever was told that it has failed, and %s', async (_, dismissals, isOut) => {
+  const { authApi, services } = controller(stored);
+  const session = new SessionController(services);
+  await session.handleAuthSuccess(tokenOf('anna'));
+  authApi.logoutSession.mockRejectedValue(new TypeError('Failed to fetch'));
+  expect(await session.logout()).toBe(false);
+  await vi.advanceTimersByTimeAsync(10_000);
+  for (let i = 0; i < dismissals; i++) session.clearConnectionNotice();
+  window.dispatchEvent(new Event('pagehide'));
+  expect(services.getSession() === null).toBe(isOut);
+});
+
 it('lets the next user of a browser sign in at once, whose session no late answer can end', async () => {
   const { authApi, services } = controller(stored);
   authApi.logoutSession.mockReturnValue(new Promise(() => {}));

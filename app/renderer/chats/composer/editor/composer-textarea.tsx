@@ -177,6 +177,8 @@ export function ComposerTextarea({
       className={styles.textarea}
       placeholder={PLACEHOLDERS[rest['aria-label'] ?? ''] ?? 'Введите сообщение'}
       enterKeyHint={mobileTextInput ? 'enter' : undefined}
+      // The engine would write the text into its session files, in clear, where it outlives the draft and the sign-out.
+      autoComplete="off"
       onChange={({ target, nativeEvent }) => {
         const isUndone = (nativeEvent as InputEvent).inputType?.startsWith('history');
         onChange(target.value, target.selectionStart, isUndone);

@@ -1,0 +1,53 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { LocalService } from '@nadri/local-service';
+import { startTestService, TestClient } from '@nadri/local-service/testing/client';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { signOut, waitUntil, workspaceMenu } from '../support/application';
+import { BrowserProfile } from './browser';
+import { registerReachable, signIn, writeFirst } from './signed-in';
+
+let service: LocalService;
+let profile: BrowserProfile;
+
+beforeEach(async () => {
+  service = await startTestService({ webFolder: join(import.meta.dirname, '../../dist/web') });
+  // The lighter engine keeps no session.
+  profile = new BrowserProfile([], 'whole');
+});
+afterEach(async () => {
+  await profile.remove();
+  await service.close();
+});
+
+it('leaves nothing that was written in the files of a browser in clear', async () => {
+  await registerReachable(service.origin, 'Борис');
+  const page = await signIn(profile, await TestClient.register(service.origin, 'Анна'));
+  await writeFirst(page, 'Борис', 'Здравствуйте');
+  await page.getByPlaceholder('Введите сообщение').pressSequentially('Ключ под ковриком');
+  const sessions = join(profile.folder, 'Default/Sessions');
+  const noted = (text: Buffer) =>
+    readdirSync(sessions).some((name) => readFileSync(join(sessions, name)).includes(text));
+  await waitUntil('the browser has noted which chat is open', () => noted(Buffer.from('?chat=')));
+  // It notes what stands in the fields within the next seconds.
+  await page.waitForTimeout(5_000);
+  await signOut(page);
+  await page.getByLabel('Электронная почта').waitFor();
+  await profile.close();
+  expect(noted(Buffer.from('Ключ под ковриком', 'utf16le'))).toBe(false);
+});
+
+it('lets the next user of a browser see nothing of whoever could not sign out and has closed it', async () => {
+  let page = await signIn(profile, await TestClient.register(service.origin, 'Анна'));
+  await page.context().setOffline(true);
+  await signOut(page);
+  await page.getByText('Не удалось подтвердить выход').waitFor();
+  // Nobody closes a window sooner.
+  await page.waitForTimeout(2_000);
+  await profile.close();
+
+  page = (await profile.start()).pages()[0]!;
+  await page.goto(service.origin);
+  await page.getByLabel('Электронная почта').or(workspaceMenu(page)).first().waitFor();
+  expect(await workspaceMenu(page).count()).toBe(0);
+});

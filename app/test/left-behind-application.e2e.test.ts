@@ -1,0 +1,38 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { LocalService } from '@nadri/local-service';
+import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { registerReachable, writeFirst } from './browser/signed-in';
+import { Installation, keepRecoverySet, logIn } from './support/application';
+
+let service: LocalService;
+let installation: Installation;
+
+beforeEach(async () => {
+  service = await startTestService({ webFolder: join(import.meta.dirname, '../dist/web') });
+  installation = new Installation();
+});
+afterEach(async () => {
+  await installation.remove();
+  await service.close();
+});
+
+it('keeps no draft in clear on the disk of a computer that a couple shares', async () => {
+  await registerReachable(service.origin, 'Борис');
+  const anna = await TestClient.register(service.origin, 'Анна');
+  // The lighter engine keeps no session.
+  const { page } = await installation.start({
+    wholeEngine: true,
+    environment: { NADRI_API_ORIGIN: service.origin },
+  });
+  await logIn(page, anna.email, PASSWORD);
+  await keepRecoverySet(page);
+  await writeFirst(page, 'Борис', 'Здравствуйте');
+  await page.getByPlaceholder('Введите сообщение').pressSequentially('Ключ под ковриком');
+  await page.waitForTimeout(6_000);
+  const sessions = join(installation.folder, 'browser/Default/Sessions');
+  const files = readdirSync(sessions).map((name) => readFileSync(join(sessions, name)));
+  expect(files.some((file) => file.length > 1_000)).toBe(true);
+  expect(files.some((file) => file.includes(Buffer.from('Ключ под ковриком', 'utf16le')))).toBe(false);
+});
