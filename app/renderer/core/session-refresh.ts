@@ -49,6 +49,8 @@ export interface SessionRefresherDependencies {
  */
 export class SessionRefresher {
   private inFlight: Promise<RefreshOutcome> | null = null;
+  /** The session's token that is being replaced, and under which id. */
+  private replacing: { readonly accessToken: string; readonly requestId: string } | null = null;
   private request = new AbortController();
   private readonly sleep: (milliseconds: number) => Promise<void>;
   private readonly timeoutMs: number;
@@ -94,12 +96,14 @@ export class SessionRefresher {
 
   private async run(
     reason: string,
-    { refreshToken }: StoredSession,
+    { accessToken, refreshToken }: StoredSession,
     isCurrent: () => boolean,
   ): Promise<RefreshOutcome> {
     const { dependencies } = this;
-    // The same for all attempts: when only the response was lost, the service repeats it.
-    const requestId = crypto.randomUUID();
+    // The same until there is an answer: when only that was lost, the service repeats it, also for the next run.
+    if (this.replacing?.accessToken !== accessToken)
+      this.replacing = { accessToken, requestId: crypto.randomUUID() };
+    const { requestId } = this.replacing;
     for (let attempt = 1; ; attempt += 1) {
       logConnectivity('refresh:start', { reason, attempt });
       const result = await this.requestTokens(refreshToken, requestId);

@@ -73,6 +73,7 @@ export interface QrLoginServices {
   readonly platform: {
     getToken(): string | null | undefined;
     saveSession(accessToken: string, refreshToken: string): void;
+    readonly offline?: { startOfflineSession(): unknown };
   };
   createTransport(userId: string): LoginTransport;
 }
@@ -280,7 +281,11 @@ export class QrLogin {
       return undefined;
     }
     if (session.userId !== userId) throw new Error('QR_ACCOUNT_MISMATCH');
-    if (!this.userId) platform.saveSession(session.accessToken, session.refreshToken);
+    if (!this.userId) {
+      platform.saveSession(session.accessToken, session.refreshToken);
+      // A browser's other tabs would go on with its one cookie while this one waits for the history.
+      platform.offline?.startOfflineSession();
+    }
     this.change({
       acceptedToken: session.accessToken,
       qrText: '',

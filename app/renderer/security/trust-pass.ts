@@ -407,6 +407,9 @@ export class TrustPass {
     }
     try {
       const { confirmationCode, waiting, qr } = await this.transport.finishAccepted(request);
+      const { incomingRequest, transferPreparing, transferCode } = this.state.getState();
+      // The code of one that was given up would hide the question about the next while its user answers.
+      if (incomingRequest && !transferPreparing && !transferCode) return;
       this.change({
         transferCode: qr ? '' : confirmationCode,
         transferNote: waiting.length ? HANDOVER_PARTIAL : '',

@@ -78,7 +78,9 @@ export class AuthClient extends ApiClient {
     const headers: HeaderMap = options.requestId ? { 'X-Refresh-Request-Id': options.requestId } : {};
     const body = refreshToken ? { refreshToken } : {};
     const { timeoutMs: limitMs = REFRESH_TIMEOUT_MS, signal } = options;
-    return parseResponse(await this.postOnce('/auth/refresh', body, headers, { limitMs, signal }));
+    // A tab that is closed meanwhile must still take the new cookie: the others can't go on for long with the old one.
+    const request = { limitMs, signal, keepalive: true };
+    return parseResponse(await this.postOnce('/auth/refresh', body, headers, request));
   }
 
   /** Null when the response names no account. */
@@ -111,7 +113,7 @@ export class AuthClient extends ApiClient {
     path: string,
     body: unknown,
     headers: HeaderMap,
-    options: Pick<SingleRequest, 'limitMs' | 'signal'> = {},
+    options: Pick<SingleRequest, 'limitMs' | 'signal' | 'keepalive'> = {},
   ): Promise<Response> {
     return sendRequest(this, {
       method: 'POST',

@@ -487,6 +487,7 @@ export class SessionController {
   private async leaveAtOnce(account: AccountServices | null, allSessions = false): Promise<void> {
     const request = this.endSession(account, allSessions).catch(() => {});
     this.services.webPush?.endAtOnce();
+    this.set({ signingOut: false });
     this.discard(null);
     // Its services are closed last, or the request would be taken back.
     this.set({ account: null });
@@ -592,11 +593,14 @@ export class SessionController {
 
   /** Ends whatever there was, but keeps the services of the account for its next sign-in. */
   private close(sessionMessage: string | null): void {
+    const { signingOut } = this.view;
     this.epoch += 1;
     this.waiting = null;
     this.view.account?.authorize(null);
     this.services.telemetry.authorize(null);
     this.services.realtime.disconnect();
     this.set({ ...SIGNED_OUT, sessionMessage });
+    // A sign-out that is refused now would be repeated with the token of the next session.
+    if (signingOut) this.dropAccount();
   }
 }
