@@ -11,7 +11,7 @@ import type { Attachments } from './attachments';
 import type { DeviceLink } from './device-link';
 import type { Enrollment } from './groups/enrollment';
 import type { GroupLog } from './groups/group-log';
-import type { MessageDetails } from './groups/sending';
+import type { SendDetails } from './groups/sending';
 import type { History } from './history';
 import { apiFailureStatus, isCryptoNetworkError, onItsWay } from './transport-errors';
 
@@ -120,6 +120,7 @@ export class Actions {
     attribution: unknown,
     // An id of its own, or an earlier unsent message with the same text would be taken for this one.
     copyId: string = crypto.randomUUID(),
+    partnerId?: string,
   ): Promise<string> {
     const underWay = await this.copyUnderWay(targetChatId);
     const source = (await this.histories.history(sourceChatId)).find(
@@ -143,7 +144,8 @@ export class Actions {
     };
     const items: AttachmentItem[] = [];
     for (const envelope of source.attachments ?? []) items.push(await this.download(sourceChatId, envelope));
-    return this.sendCopy(targetChatId, copyId, textSource, { contentFormat, messageData }, items);
+    const data = { contentFormat, messageData, partnerId };
+    return this.sendCopy(targetChatId, copyId, textSource, data, items);
   }
 
   /** When this fails, nothing goes out later but what a bad connection has held up. */
@@ -151,7 +153,7 @@ export class Actions {
     chatId: string,
     messageId: string,
     textSource: string,
-    data: Pick<MessageDetails, 'contentFormat' | 'messageData'>,
+    data: Pick<SendDetails, 'contentFormat' | 'messageData' | 'partnerId'>,
     items: readonly AttachmentItem[] = [],
   ): Promise<string> {
     const details = { ...data, messageId };

@@ -70,8 +70,11 @@ export class Corrections {
     if (!value?.editedMessage) return null;
     const { id, serverId = id, text } = value.editedMessage;
     const message = this.services.messages(this.chatId).find(serverId) ?? value.editedMessage;
+    const current = message.text ?? '';
+    // Saved while its user typed on.
+    const goesOn = !!current && current !== value.text && value.text.startsWith(current);
     // Another tab may have saved more than this one has read.
-    const isOver = !!message.isDeleted || (message.text ?? '') !== (text ?? '');
+    const isOver = !!message.isDeleted || (current !== (text ?? '') && !goesOn);
     return { message, written: writtenOf(value), isOver };
   }
 

@@ -22,6 +22,9 @@ import { PINS_FAILED_TEXT, ShownConversation } from './shown-conversation';
 const DELIVERY_CHECK_MS = 1_500;
 /** Of what was begun in a page that has ended, whatever fails longer than this is told to the user. */
 const GIVE_UP_MS = 24 * 3_600_000;
+/** Whoever forwards a message again later wants it there once more: the first try may have arrived after all. */
+const REPEATED_MS = 3_600_000;
+const NOT_FORWARDED_TEXT = 'Не удалось переслать сообщение';
 const MISSED = {
   title: 'Часть новых сообщений здесь не открыть',
   reason: 'Они отправлены раньше, чем это устройство подключилось к чату. Попросите прислать их ещё раз.',
@@ -34,9 +37,11 @@ export class AccountConversation extends ShownConversation implements Conversati
   /** Changes of the chat's messages go out in the order in which they were made. */
   private lastAction: Promise<unknown> = Promise.resolve();
   /** Client ids of forwards that failed, so that a repeated one cannot arrive twice. */
-  private readonly unfinishedForwards = new Map<string, string>();
+  private readonly unfinishedForwards = new Map<string, { readonly id: string; readonly at: number }>();
   /** Resolves once nothing of this chat is being forwarded, deleted or reacted to any more. */
   allDone: Promise<void> = Promise.resolve();
+  /** How much the user has begun here that isn't over. */
+  private underWay = 0;
   private readonly changingPins = new Set<string>();
   private isCheckingPending = false;
   private cancellations = 0;
@@ -51,8 +56,16 @@ export class AccountConversation extends ShownConversation implements Conversati
 
   /** Whoever leaves waits for it. */
   private follow<Result>(work: Promise<Result>): Promise<Result> {
-    this.allDone = Promise.allSettled([this.allDone, work]).then(() => {});
+    this.underWay += 1;
+    this.allDone = Promise.allSettled([this.allDone, work]).then(() => {
+      this.underWay -= 1;
+    });
     return work;
+  }
+
+  /** What is under way is shown here, and its failure told here. */
+  override get isInUse(): boolean {
+    return this.underWay > 0 || super.isInUse;
   }
 
   private async act(kind: MessageActionKind, messageId: string, fields?: Record<string, unknown>) {
@@ -81,9 +94,12 @@ export class AccountConversation extends ShownConversation implements Conversati
         ({ pending }) => pending,
         () => false,
       );
+    this.underWay += 1;
     do await new Promise((resolve) => setTimeout(resolve, DELIVERY_CHECK_MS));
     while (await isPending());
-    await this.readStored();
+    await this.readStored().finally(() => {
+      this.underWay -= 1;
+    });
   }
 
   noteCancellation(): void {
@@ -340,22 +356,26 @@ export class AccountConversation extends ShownConversation implements Conversati
     ...[messageIds, targetChatId, nameOf]: Parameters<Conversation['forward']>
   ): Promise<void> {
     const { list, refreshChat } = this.services;
-    const keyOf = (id: string) => `${targetChatId}:${id}`;
+    const keyOf = (id: string) => forwardKey(targetChatId, id);
     const messages = messageIds
       .flatMap((id) => this.find(id) ?? [])
       .filter(isForwardable)
       .map((message) => {
         const { id, serverId = id, senderId, text, contentFormat, attachments } = message;
-        const copyId = this.unfinishedForwards.get(keyOf(serverId)) ?? crypto.randomUUID();
-        this.unfinishedForwards.set(keyOf(serverId), copyId);
+        const failed = this.unfinishedForwards.get(keyOf(serverId));
+        const isRepeated = failed && Date.now() - failed.at < REPEATED_MS;
+        const copyId = isRepeated ? failed.id : crypto.randomUUID();
+        this.unfinishedForwards.set(keyOf(serverId), { id: copyId, at: Date.now() });
         const content = this.plain && { text, contentFormat };
         const copy = { id: copyId, senderId, senderName: nameOf(message), hasFiles: !!attachments?.length };
         return { id: serverId, copy: { ...copy, ...content } };
       });
-    const done = this.services.begin({ chatId: this.chatId, targetChatId, messages });
+    // The service may give the chat to somebody else before all are out.
+    const partnerId = list.partnerOf(targetChatId);
+    const done = this.services.begin({ chatId: this.chatId, targetChatId, partnerId, messages });
     try {
       for (const message of messages) {
-        await this.forwardOne(message, targetChatId);
+        await this.forwardOne(message, targetChatId, partnerId);
         done(message.id);
         this.unfinishedForwards.delete(keyOf(message.id));
         const shownId = this.find(message.id)?.id;
@@ -364,15 +384,20 @@ export class AccountConversation extends ShownConversation implements Conversati
         }));
       }
     } catch (error) {
+      if (!this.isShown) this.showActionError(NOT_FORWARDED_TEXT, withoutPromise(error));
       throw withoutPromise(error);
     } finally {
-      done(...messages.map(({ id }) => id));
+      this.onceRead(() => done(...messages.map(({ id }) => id)));
       refreshChat(targetChatId);
       void list.refresh();
     }
   }
 
-  private async forwardOne({ id, copy }: ChosenMessage, targetChatId: string): Promise<void> {
+  private async forwardOne(
+    { id, copy }: ChosenMessage,
+    targetChatId: string,
+    partnerId: string | undefined,
+  ): Promise<void> {
     if (!copy) return;
     const { list, chatsApi, protectedChats, legacyHistory } = this.services;
     const wasPlain = !!this.plain;
@@ -386,13 +411,14 @@ export class AccountConversation extends ShownConversation implements Conversati
     const attribution = { senderId, senderDisplayName: senderName || 'Пользователь' };
     if (target === 'legacy_plain') throw new Error(protectedTargetText);
     if (source !== 'legacy_plain') {
-      await protectedChats.forward(this.chatId, id, targetChatId, attribution, copy.id);
+      await protectedChats.forward(this.chatId, id, targetChatId, attribution, copy.id, partnerId);
       return;
     }
     if (copy.hasFiles) throw new Error(protectedTargetText);
     const snapshot = { textSource: text ?? '', contentFormat };
     const messageData = { forward: { snapshot, attribution } };
-    await protectedChats.sendCopy(targetChatId, copy.id, text ?? '', { contentFormat, messageData });
+    const data = { contentFormat, messageData, partnerId };
+    await protectedChats.sendCopy(targetChatId, copy.id, text ?? '', data);
   }
 
   /** Goes on with what the user had begun in a page that has ended. */
@@ -400,19 +426,26 @@ export class AccountConversation extends ShownConversation implements Conversati
     return this.follow(this.finish(change, done));
   }
 
-  private async finish({ messages, targetChatId, failingSince }: BegunChange, done: Done): Promise<void> {
+  private async finish(change: BegunChange, done: Done): Promise<void> {
+    const { messages, targetChatId, partnerId, failingSince } = change;
     const showDeleted = (ids: readonly string[]) =>
       targetChatId ? () => {} : this.pending.add(ids, asDeleted);
     // What has failed before may fail each minute: it would come and go.
     const takeBack = failingSince ? () => {} : showDeleted(messages.map(({ id }) => id));
     const isLastTry = !!failingSince && Date.now() - failingSince >= GIVE_UP_MS;
+    // Nothing shows that it is still to be forwarded, and its user may do it again.
+    for (const { id, copy } of messages) {
+      if (!targetChatId || !copy) continue;
+      this.unfinishedForwards.set(forwardKey(targetChatId, id), { id: copy.id, at: Date.now() });
+    }
     const failed: string[] = [];
     let reason: unknown;
     for (const message of messages) {
       try {
         await (targetChatId
-          ? this.forwardOne(message, targetChatId)
+          ? this.forwardOne(message, targetChatId, partnerId)
           : this.inOrder(() => this.deleteOne(message.id)));
+        if (targetChatId) this.unfinishedForwards.delete(forwardKey(targetChatId, message.id));
       } catch (error) {
         if (isOnItsWay(error)) {
           const takeBackOne = showDeleted([message.id]);
@@ -432,8 +465,11 @@ export class AccountConversation extends ShownConversation implements Conversati
     takeBack();
     if (targetChatId) this.services.refreshChat(targetChatId);
     if (failed.length === 0) return;
-    if (targetChatId) this.showActionError('Не удалось переслать сообщение', withoutPromise(reason));
+    if (targetChatId) this.showActionError(NOT_FORWARDED_TEXT, withoutPromise(reason));
     else this.showUndeleted(failed, reason);
+    const unread = messages.filter(({ id }) => failed.includes(id));
+    const read = this.services.begin({ chatId: this.chatId, targetChatId, partnerId, messages: unread });
+    this.onceRead(() => read(...failed));
     done(...failed);
   }
 
@@ -481,6 +517,8 @@ export class AccountConversation extends ShownConversation implements Conversati
     }
   }
 }
+
+const forwardKey = (targetChatId: string, messageId: string): string => `${targetChatId}:${messageId}`;
 
 const isUnanswered = (error: unknown): boolean =>
   isCryptoNetworkError(error) || (error instanceof Error && error.name.endsWith('TimeoutError'));

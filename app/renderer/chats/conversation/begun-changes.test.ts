@@ -146,6 +146,7 @@ test('a message that cannot be deleted keeps no other waiting, and is given up a
   vi.setSystemTime(Date.now() + 25 * 3_600_000);
   second.connect();
   await vi.waitFor(() => expect(second.error()?.title).toBe('Не удалось удалить сообщение'));
+  second.conversation.clearActionError();
   await vi.waitFor(() => expect(isForgotten()).toBe(true));
 });
 

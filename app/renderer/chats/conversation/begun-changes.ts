@@ -30,6 +30,8 @@ export interface BegunChange {
   readonly pageId: string;
   readonly chatId: string;
   readonly targetChatId?: string | undefined;
+  /** For whom alone the copies are, in a chat of two. */
+  readonly partnerId?: string | undefined;
   readonly messages: readonly ChosenMessage[];
   /** When going on with it failed for the first time. */
   readonly failingSince?: number;
@@ -99,7 +101,7 @@ export class BegunChanges implements AccountPart {
     this.stored.signedOut();
   }
 
-  begin(change: Pick<BegunChange, 'chatId' | 'targetChatId' | 'messages'>): Done {
+  begin(change: Pick<BegunChange, 'chatId' | 'targetChatId' | 'partnerId' | 'messages'>): Done {
     const done = this.keep({ ...change, id: crypto.randomUUID(), pageId: this.stored.pageId });
     done();
     return done;

@@ -47,7 +47,14 @@ export interface ConversationServices {
   >;
   readonly list: Pick<
     AccountChatList,
-    'state' | 'find' | 'cryptoMode' | 'readCryptoMode' | 'setLocalHistory' | 'noteCall' | 'refresh'
+    | 'state'
+    | 'find'
+    | 'partnerOf'
+    | 'cryptoMode'
+    | 'readCryptoMode'
+    | 'setLocalHistory'
+    | 'noteCall'
+    | 'refresh'
   >;
   /** The chats of communities, which are in no list. */
   readonly channels: {

@@ -38,7 +38,7 @@ export interface MessageDetails {
   isWanted?: (() => Promise<boolean>) | undefined;
 }
 
-interface SendDetails extends MessageDetails {
+export interface SendDetails extends MessageDetails {
   attachments?: AttachmentEnvelope[];
   clientEventId?: string | undefined;
   /** For whom alone it was written, in a chat of two. */
