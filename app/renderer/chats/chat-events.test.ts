@@ -49,6 +49,7 @@ async function play(...chats: ReturnType<typeof listed>[]) {
     chatsApi,
     protectedChats,
     list,
+    channels: service.services.channels,
     conversations,
     notifier,
     legacyHistory: { purged: false },

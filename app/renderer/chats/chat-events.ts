@@ -56,6 +56,8 @@ export interface ChatEventsServices {
   readonly chatsApi: Pick<ChatsClient, 'getReactions'>;
   readonly protectedChats: Pick<ProtectedChats, 'latestMessage' | 'recentHistory'>;
   readonly list: AccountChatList;
+  /** The chats of communities, which are in no list. */
+  readonly channels: { refresh(chatId: string): Promise<void> };
   readonly conversations: {
     peek(chatId: string): AccountConversation | undefined;
     values(): AccountConversation[];
@@ -364,7 +366,7 @@ export class ChatEvents implements AccountPart {
 
   private protectedEvent(chatId: string, sequence: number): void {
     if (!Number.isSafeInteger(sequence) || sequence < 1) return;
-    const { list, conversations, notifier, isVisible } = this.services;
+    const { list, channels, conversations, notifier, isVisible } = this.services;
     const conversation = conversations.peek(chatId);
     const reading = conversation?.isShown
       ? conversation.refresh()
@@ -373,7 +375,7 @@ export class ChatEvents implements AccountPart {
     if (isVisible(chatId)) {
       // Its user may leave before the message is on screen.
       void reading.then(() => {
-        if (!isVisible(chatId)) void list.refresh();
+        if (!isVisible(chatId)) void (list.find(chatId) ? list.refresh() : channels.refresh(chatId));
       });
       return;
     }

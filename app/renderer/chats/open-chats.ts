@@ -197,6 +197,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     chatsApi,
     protectedChats,
     list,
+    channels: surroundings.channels,
     conversations,
     notifier,
     legacyHistory,

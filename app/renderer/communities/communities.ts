@@ -186,6 +186,8 @@ export class Communities implements AccountPart {
       'message:deleted': chatChanged,
       'mls:event': chatChanged,
       'chat:updated': chatChanged,
+      // With what was unread there.
+      'chat:removed': chatChanged,
       'chat:read': (event) => {
         if (event.userId === userId) chatChanged(event);
       },
@@ -231,7 +233,11 @@ export class Communities implements AccountPart {
       for (const id of new Set([...known, openBefore])) {
         if (id && !communities.some((one) => one.id === id)) this.gone(id);
       }
-      if (!this.state.getState().selectedCommunityId) this.select(communities[0]?.id ?? null);
+      const { selectedCommunityId: openId, records } = this.state.getState();
+      const open = communities.find(({ id }) => id === openId);
+      // Something has come or was read between the two: whichever arrives last must not stay.
+      if (open && open.unreadCount !== records[open.id]?.unreadCount) void this.recordLoad(open.id).run();
+      if (!openId) this.select(communities[0]?.id ?? null);
     } catch (error) {
       this.setLoadError('list', userErrorMessage(error));
     }
@@ -286,7 +292,11 @@ export class Communities implements AccountPart {
           one.id === communityId ? { ...one, unreadCount: community.unreadCount } : one,
         ),
       }));
-      if (!this.isOpen(communityId)) return;
+      if (!this.isOpen(communityId)) {
+        // The user has gone on, and the list may know of more.
+        void this.list.run();
+        return;
+      }
       this.setLoadError('record', null);
       if (!this.mutes.isLoaded(communityId)) void this.mutes.load(communityId);
     } catch (error) {
@@ -343,11 +353,13 @@ export class Communities implements AccountPart {
   }
 
   private chatChanged(chatId: string): void {
-    const community = openCommunityOf(this.state.getState());
-    const channel = community?.channels.find((one) => one.chatId === chatId);
-    // A message that is read at once changes no count.
-    if (channel?.unreadCount === 0 && this.services.isBeingRead(chatId)) return;
-    this.due.add(community && channel ? this.recordLoad(community.id) : this.list);
+    const { selectedCommunityId: openId } = this.state.getState();
+    const record = openId ? this.recordLoad(openId) : null;
+    const channel = openCommunityOf(this.state.getState())?.channels.find((one) => one.chatId === chatId);
+    // A message that is read at once changes no count, except in a record that was written between the two.
+    if (channel?.unreadCount === 0 && !record?.isRunning && this.services.isBeingRead(chatId)) return;
+    if (!channel) this.due.add(this.list);
+    if (record && (channel || record.isRunning)) this.due.add(record);
     this.pause ??= setTimeout(() => {
       this.pause = null;
       for (const load of this.due) void load.run();

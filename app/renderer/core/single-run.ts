@@ -8,6 +8,10 @@ export class SingleRun {
 
   constructor(private readonly task: () => Promise<void>) {}
 
+  get isRunning(): boolean {
+    return this.running !== null;
+  }
+
   /** Resolves after a run that began after this call. */
   run(): Promise<void> {
     if (this.next) return this.next;

@@ -1,0 +1,195 @@
+import type { Community } from '@nadri/api-client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Communities, openChannelOf, openCommunityOf } from './communities';
+import { quietPage } from './testing/quiet-page';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const pause = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
+
+/** The same numbers for the same seed. */
+function playDice(seed: number): (sides: number) => number {
+  let state = seed;
+  return (sides) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % sides;
+  };
+}
+
+/** A community at the service, as one of its members sees it. */
+class PlayedCommunity {
+  isMember = true;
+  readonly channels;
+
+  constructor(readonly id: string) {
+    this.channels = [1, 2, 3].map((number) => ({ id: `${id} ${number}`, unreadCount: 0, isHidden: false }));
+  }
+
+  get seen() {
+    return this.isMember ? this.channels.filter(({ isHidden }) => !isHidden) : [];
+  }
+  get summary() {
+    return { id: this.id, unreadCount: this.seen.reduce((sum, { unreadCount }) => sum + unreadCount, 0) };
+  }
+  get record(): Community {
+    const channels = this.seen.map(({ id, unreadCount }) => ({ id, chatId: id, unreadCount }));
+    return { ...this.summary, channels } as unknown as Community;
+  }
+}
+
+class PlayedService {
+  readonly communities = ['club', 'school'].map((id) => new PlayedCommunity(id));
+  readonly windows: PlayedWindow[] = [];
+
+  tell(event: string, payload: object): void {
+    for (const window of this.windows) window.hear(event, payload);
+  }
+
+  /** Whoever gains or loses channels learns it from their chats. */
+  change<Key extends string>(community: PlayedCommunity, what: Record<Key, boolean>, key: Key): void {
+    const before = community.seen;
+    what[key] = !what[key];
+    const { id: communityId, isMember, seen } = community;
+    for (const one of before) if (!seen.includes(one)) this.tell('chat:removed', { chatId: one.id });
+    for (const one of seen) if (!before.includes(one)) this.tell('chat:updated', { chatId: one.id });
+    this.tell(isMember ? 'community:updated' : 'community:removed', { communityId });
+  }
+
+  read(chatId: string): void {
+    const channel = this.communities.flatMap(({ seen }) => seen).find(({ id }) => id === chatId);
+    if (!channel?.unreadCount) return;
+    channel.unreadCount = 0;
+    this.tell('chat:read', { chatId, userId: 'anna' });
+  }
+
+  answer(name: string, id: string): unknown {
+    if (name === 'read') return this.read(id);
+    const own = this.communities.filter(({ isMember }) => isMember);
+    if (name === 'getCommunities') return { communities: own.map(({ summary }) => summary) };
+    const community = own.find((one) => one.id === id);
+    if (!community) throw new Error('Community not found');
+    const { record } = community;
+    return { community: record, settings: {}, override: {}, channelIds: [], members: [], roles: [] };
+  }
+}
+
+/** One of the user's windows: what is on its screen is read, a second later. */
+class PlayedWindow {
+  isCut = false;
+  reading: string | null = null;
+  private heard = Promise.resolve();
+  private readonly listeners: [name: string, listener: (event: object) => void][] = [];
+  readonly communities: Communities;
+  readonly stop: () => void;
+
+  constructor(
+    private readonly service: PlayedService,
+    private readonly roll: (sides: number) => number,
+  ) {
+    this.communities = new Communities({
+      ...quietPage,
+      userId: 'anna',
+      communitiesApi: new Proxy({} as never, {
+        get: (_, name: string) => (id: string) => this.ask(name, id),
+      }),
+      realtime: {
+        on: (name: string, listener: (event: object) => void) => this.listeners.push([name, listener]),
+        off() {},
+        voiceSnapshot: async () => ({ channels: [] }),
+      } as never,
+      isBeingRead: (chatId) => chatId === this.reading,
+    });
+    this.stop = this.communities.start();
+    service.windows.push(this);
+  }
+
+  private async ask(name: string, id: string): Promise<unknown> {
+    const travel = async () => {
+      await sleep([5, 40, 400, 2_000][this.roll(4)]!);
+      if (this.isCut) throw new TypeError('Failed to fetch');
+    };
+    await travel();
+    const answer = structuredClone(this.service.answer(name, id));
+    await travel();
+    return answer;
+  }
+
+  /** Events keep their order; those of an outage are lost. */
+  hear(name: string, event: object): void {
+    this.heard = this.heard.then(async () => {
+      await sleep(20);
+      if (this.isCut) return;
+      for (const [wanted, listener] of this.listeners) if (wanted === name) listener(event);
+      void this.read();
+    });
+  }
+
+  /** Also what the user has left since. Without a connection it is tried again. */
+  async read(chatId = this.reading): Promise<void> {
+    await sleep(1_000);
+    if (chatId) await this.ask('read', chatId).catch(() => this.read(chatId));
+  }
+}
+
+/** The user in two windows and the others do what they might, as the dice fall. */
+async function play(seed: number) {
+  const roll = playDice(seed);
+  const any = <Item>(items: readonly Item[]) => items[roll(items.length)]!;
+  const service = new PlayedService();
+  const windows = [new PlayedWindow(service, roll), new PlayedWindow(service, roll)];
+  await pause(10_000);
+  const steps: Record<string, (community: PlayedCommunity, window: PlayedWindow) => void> = {
+    write({ channels, seen }) {
+      const channel = any(channels);
+      channel.unreadCount += 1;
+      if (seen.includes(channel)) service.tell('chat:updated', { chatId: channel.id });
+    },
+    look({ id, seen }, window) {
+      if (seen.length === 0) return;
+      window.reading = any(seen).id;
+      window.communities.open(id, window.reading);
+      void window.read();
+    },
+    hideOrShow: (community) => service.change(community, community.channels[2]!, 'isHidden'),
+    removeOrInvite: (community) => service.change(community, community, 'isMember'),
+    changeNetwork(_, window) {
+      window.isCut = !window.isCut;
+      if (!window.isCut) window.hear('realtime:ready', {});
+    },
+  };
+  const done: string[] = [];
+  for (let count = 0; count < 20; count += 1) {
+    const name = any([...Object.keys(steps), 'write', 'write', 'look']);
+    const [community, place, ms] = [any(service.communities), roll(2), any([0, 60, 700, 3_000])];
+    done.push(`${name} ${community.id} ${place} ${ms}`);
+    steps[name]!(community, windows[place]!);
+    await pause(ms);
+  }
+  for (const window of windows) if (window.isCut) steps['changeNetwork']!(service.communities[0]!, window);
+  await pause(60_000);
+  for (const { stop } of windows) stop();
+  return { done, service, windows };
+}
+
+test('whatever happens, all windows show in the end what is unread, and where', async () => {
+  for (let seed = 1; seed <= 100; seed += 1) {
+    const { done, service, windows } = await play(seed);
+    const own = service.communities.filter(({ isMember }) => isMember);
+    for (const { communities } of windows) {
+      const state = communities.state.getState();
+      const open = own.find(({ id }) => id === state.selectedCommunityId) ?? own[0];
+      const shown = { list: state.communities, open: openCommunityOf(state), error: state.loadError };
+      const real = { list: own.map(({ summary }) => summary), open: open?.record, error: null };
+      expect({ seed, done, ...shown }).toEqual({ seed, done, ...real });
+      expect(openChannelOf(state) !== undefined).toBe(open !== undefined);
+    }
+  }
+});
