@@ -95,6 +95,7 @@ test('a message without a time is one of this moment', async () => {
 
 test('what comes into the chat on screen is read at once and not announced', async () => {
   const { service, message, list, shown, visible, conversations } = await play(listed('a', 'legacy_plain'));
+  conversations.get('a').show();
   await conversations.get('a').load();
   visible.set('a');
   message('a', 1);
@@ -111,6 +112,7 @@ test('what comes into the chat on screen is read at once and not announced', asy
 test('a list that the service wrote before the receipt brings no badge back', async () => {
   const { service, list, visible, conversations } = await play(listed('a', 'e2ee_required'));
   service.history = [row(1)];
+  conversations.get('a').show();
   await conversations.get('a').load();
   service.chats = [{ ...listed('a', 'e2ee_required'), unreadCount: 1 }];
   const arrive = service.hold();
@@ -422,6 +424,7 @@ test('a missed call counts, is announced, and is read with the whole chat', asyn
     service.chats = [listed('a', 'legacy_plain')];
     return {};
   });
+  conversations.get('a').show();
   visible.set('a');
   await vi.waitFor(() => expect(list.find('a')?.unreadCount).toBe(0));
   expect(markChatAsRead).toHaveBeenCalledWith('a', undefined);

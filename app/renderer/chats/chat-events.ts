@@ -394,6 +394,9 @@ export class ChatEvents implements AccountPart {
   private async readPreview(chatId: string): Promise<void> {
     const { list, protectedChats } = this.services;
     const message = await protectedChats.latestMessage(chatId).catch(() => undefined);
-    if (message !== undefined) list.noteNewest(chatId, message);
+    if (message === undefined) return;
+    list.noteNewest(chatId, message);
+    // The chat's materials may be open although its messages are not.
+    list.noteChange(chatId);
   }
 }

@@ -183,7 +183,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
   const visibleChat = new VisibleChat((chatId) => conversations.get(chatId));
 
   const sound = new MessageSound(() => platform.getNotificationSoundUrl());
-  const isVisible = (chatId: string) => visibleChat.id === chatId;
+  const isVisible = (chatId: string) => visibleChat.isSeen(chatId);
   const notifier = new MessageNotifier({
     storage: guardedLocalStorage,
     protectedChats,

@@ -5,6 +5,8 @@ const PENDING_CHECK_MS = 1_500;
 const GLANCE_MS = 500;
 
 interface VisibleConversation {
+  /** Its messages are on the screen. */
+  readonly isShown: boolean;
   readonly state: { subscribe(listener: () => void): () => void };
   markRead(): Promise<void>;
   checkPendingSend(): Promise<void>;
@@ -21,6 +23,11 @@ export class VisibleChat implements AccountPart {
     return this.current;
   }
 
+  /** Nobody reads the messages of a chat in whose place the window shows that the two may not write to each other. */
+  isSeen(chatId: string): boolean {
+    return chatId === this.current && this.conversationOf(chatId).isShown;
+  }
+
   set(chatId: string | null): void {
     if (chatId === this.current) return;
     const isComingBack = !this.current;
@@ -29,7 +36,9 @@ export class VisibleChat implements AccountPart {
     if (!chatId) return;
     const conversation = this.conversationOf(chatId);
     // Receipts that were sent already are not sent again.
-    const read = () => void conversation.markRead();
+    const read = () => {
+      if (conversation.isShown) void conversation.markRead();
+    };
     const follow = () => {
       this.unsubscribe = conversation.state.subscribe(read);
       read();

@@ -135,16 +135,18 @@ export function openAccount(
           if (deviceTrusted && !before.deviceTrusted) listener();
         }),
     });
-  // Files and voice notes are in no outbox.
+  // Files, voice notes, corrections and reactions are in no outbox.
+  const noteRefusal = (error: unknown): never => {
+    if (sendFailureCode(error) === 'SEND_FORBIDDEN') relationships.refreshShown();
+    throw error;
+  };
   const sendAttachments: ProtectedChats['sendAttachments'] = (...message) =>
-    protectedChats.sendAttachments(...message).catch((error) => {
-      if (sendFailureCode(error) === 'SEND_FORBIDDEN') relationships.refreshShown();
-      throw error;
-    });
+    protectedChats.sendAttachments(...message).catch(noteRefusal);
+  const action: ProtectedChats['action'] = (...change) => protectedChats.action(...change).catch(noteRefusal);
   const chats = openChats({
     user,
     services,
-    protectedChats: { ...protectedChats, sendAttachments },
+    protectedChats: { ...protectedChats, sendAttachments, action },
     platform,
     realtime,
     baseUrl,

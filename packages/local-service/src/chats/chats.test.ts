@@ -341,6 +341,16 @@ it('lets those answer to whom somebody has written first who hears contacts only
   expect((await write(anna, shy)).status).toBe(403);
 });
 
+it('takes no correction or reaction for somebody who hears contacts only, but a deletion', async () => {
+  const shy = await TestClient.register(service.origin, 'Ольга');
+  const sent = await anna.post('/chats/direct/messages', { participantUserId: shy.id, text: 'Привет' });
+  await shy.patch('/users/me/privacy', { messagePermission: 'contacts' });
+  const path = `/chats/${sent.body.chatId}/messages/${sent.body.messageId}`;
+  expect((await anna.patch(path, { text: 'Ответь' })).status).toBe(403);
+  expect((await anna.post(`${path}/reactions`, { emoji: '😡' })).status).toBe(403);
+  expect((await anna.delete(path)).status).toBe(200);
+});
+
 it('asks before a conversation with somebody who hears contacts only', async () => {
   const shy = await TestClient.register(service.origin, 'Даша');
   await shy.patch('/users/me/privacy', { messagePermission: 'contacts' });

@@ -34,6 +34,13 @@ export function registerMessageRoutes(
     return { userId, chat, messageId: pathPart(request, 'messageId') };
   };
 
+  /** The same for what reaches the other person of a direct chat: not everybody may write to them. */
+  const changeable = (request: FastifyRequest) => {
+    const found = target(request);
+    if (found.chat.type === 'direct') chats.requireWriter(found.userId, found.chat.id);
+    return found;
+  };
+
   http.post('/chats/:chatId/messages', async (request) => {
     const { userId } = callerOf(request);
     const message = sender.send(userId, pathPart(request, 'chatId'), readDraft(new Fields(request.body)));
@@ -41,7 +48,7 @@ export function registerMessageRoutes(
   });
 
   http.patch('/chats/:chatId/messages/:messageId', async (request) => {
-    const { userId, chat, messageId } = target(request);
+    const { userId, chat, messageId } = changeable(request);
     const message = messages.requireLive(chat.id, messageId);
     if (message.senderId !== userId) throw forbidden('Only the sender can edit a message');
     return views.present(userId, sender.edit(message, chat, request.body));
@@ -64,7 +71,7 @@ export function registerMessageRoutes(
     return { reactions: views.reactions(userId, messages.require(chat.id, messageId).id) };
   });
   http.post('/chats/:chatId/messages/:messageId/reactions', async (request) => {
-    const { userId, chat, messageId } = target(request);
+    const { userId, chat, messageId } = changeable(request);
     const emoji = readEmoji(request);
     return database.write(() => {
       messages.requireLive(chat.id, messageId);
@@ -123,7 +130,7 @@ export function registerMessageRoutes(
     return { pinnedMessages: pins.map((pin) => presentPin(userId, pin)) };
   });
   http.post('/chats/:chatId/messages/:messageId/pin', async (request) => {
-    const { userId, chat, messageId } = target(request);
+    const { userId, chat, messageId } = changeable(request);
     if (chat.type === 'channel') chats.requireModerator(userId, chat);
     return database.write(() => {
       messages.requireLive(chat.id, messageId);

@@ -212,8 +212,8 @@ export class GroupEvents {
   #requirePermission(chat: ChatRow, sender: Device, { applicationKind, moderation }: Routing): void {
     const { chats } = this.service;
     const isMessage = (applicationKind ?? 'message') === 'message';
-    // The chat exists as soon as a user requests a conversation, before the other has agreed.
-    if (chat.type === 'direct' && isMessage) chats.requireWriter(sender.userId, chat.id);
+    // Corrections and reactions reach the other person, too. What was said can always be taken back.
+    if (chat.type === 'direct' && applicationKind !== 'delete') chats.requireWriter(sender.userId, chat.id);
     if (chat.type !== 'channel') return;
     if (isMessage || applicationKind === 'edit')
       chats.requireChannelPermission(sender.userId, chat, 'SEND_MESSAGES');

@@ -249,6 +249,20 @@ describe('the order of events', () => {
     expect((await own.post(message)).status).toBe(200);
   });
 
+  it('takes nothing but a deletion for somebody who lets only contacts write', async () => {
+    const { own } = await protectDirectChat(anna, boris);
+    const message = await own.message();
+    const { sequence } = (await own.post(message)).body;
+    await boris.client.patch('/users/me/privacy', { messagePermission: 'contacts' });
+    const change = async (applicationKind: string) => {
+      const target = { targetMessageId: message.messageId, targetSequence: sequence };
+      const moderation = applicationKind === 'pin';
+      return (await own.post(await own.message({ applicationKind, moderation, ...target }))).status;
+    };
+    expect([await change('edit'), await change('reaction'), await change('pin')]).toEqual([403, 403, 403]);
+    expect(await change('delete')).toBe(200);
+  });
+
   it('refuses for ever what was cancelled, and tells what was accepted before', async () => {
     const { own } = await protectDirectChat(anna, boris);
     const [kept, dropped] = [await own.message(), await own.message()];

@@ -1,0 +1,75 @@
+import { join } from 'node:path';
+import type { LocalService } from '@nadri/local-service';
+import { startTestService, TestClient } from '@nadri/local-service/testing/client';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { BrowserProfile } from './browser/browser';
+import { send, signIn, writeFirst } from './browser/signed-in';
+
+let service: LocalService;
+const profiles = [new BrowserProfile(), new BrowserProfile()] as const;
+let olga: Page;
+let igor: Page;
+
+const PICTURE = join(import.meta.dirname, '../../packages/local-service/media/lake.jpg');
+const openChat = (page: Page, name: string) =>
+  page.getByRole('navigation', { name: 'Чаты' }).getByRole('button', { name }).click();
+const gate = () =>
+  igor.getByText('Пользователь запретил писать тем, кто не находится в списке его контактов');
+
+/** Olga has answered Igor; then she lets only her contacts write to her, and he isn't one. */
+beforeAll(async () => {
+  service = await startTestService({ webFolder: join(import.meta.dirname, '../dist/web') });
+  const [own, other] = await Promise.all(
+    ['Ольга', 'Игорь'].map((name) => TestClient.register(service.origin, name)),
+  );
+  olga = await signIn(profiles[0], own!);
+  igor = await signIn(profiles[1], other!);
+  await writeFirst(igor, 'Ольга', 'Купи хлеб');
+  await openChat(olga, 'Игорь');
+  await send(olga, 'Хорошо');
+  const chooser = olga.waitForEvent('filechooser');
+  await olga.getByRole('button', { name: 'Прикрепить файлы' }).click();
+  await (await chooser).setFiles(PICTURE);
+  await olga
+    .getByRole('button', { name: /Отправить/ })
+    .last()
+    .click();
+  await igor.getByRole('main').getByRole('button', { name: 'Открыть lake.jpg' }).waitFor();
+  await own!.patch('/users/me/privacy', { messagePermission: 'contacts' });
+});
+afterAll(async () => {
+  await Promise.all(profiles.map((profile) => profile.remove()));
+  await service.close();
+});
+
+it('lets nobody who may not write correct a message instead', async () => {
+  await igor.getByRole('main').hover();
+  await igor.mouse.wheel(0, -5000);
+  await igor.getByRole('main').getByText('Купи хлеб', { exact: true }).click({ button: 'right' });
+  await igor.getByRole('menuitem', { name: 'Изменить' }).click();
+  await igor.locator('main textarea').last().fill('Ответь мне');
+  await igor.keyboard.press('Enter');
+  await Promise.race([gate().waitFor(), olga.getByRole('main').getByText('Ответь мне').waitFor()]);
+  expect(await olga.getByRole('main').getByText('Ответь мне').count()).toBe(0);
+});
+
+it('shows nobody that a message was read which the other one cannot see', async () => {
+  await igor.reload();
+  await gate().waitFor();
+  await send(olga, 'Настя в больнице');
+  await igor.getByRole('navigation', { name: 'Чаты' }).getByText('Настя в больнице').waitFor();
+  await olga.waitForTimeout(4_000);
+  expect(await olga.getByRole('main').getByLabel('Отправлено').count()).toBe(1);
+});
+
+it('takes a deleted picture out of the open materials although the messages are not shown', async () => {
+  await igor.reload();
+  await gate().waitFor();
+  await igor.getByRole('button', { name: 'Открыть медиа, файлы и ссылки чата' }).click();
+  await igor.getByRole('dialog').getByRole('button', { name: 'Открыть lake.jpg' }).waitFor();
+  await olga.getByRole('main').getByRole('button', { name: 'Открыть lake.jpg' }).click({ button: 'right' });
+  await olga.getByRole('menuitem', { name: 'Удалить' }).click();
+  await olga.getByRole('button', { name: 'Да', exact: true }).click();
+  await igor.getByRole('dialog').getByText('Пока нет фото').waitFor({ timeout: 15_000 });
+});
