@@ -6,7 +6,7 @@ import type { SystemSoundPlayer } from '../../audio/live/system-sounds';
 import { TalkSwitch } from '../../audio/live/talk-switch';
 import { clampVolumePercent } from '../../audio/live/voice-filters';
 import type { RealtimeClient } from '../../core/realtime-client';
-import { firstAnswer } from '../../core/time-limit';
+import { firstAnswer, within } from '../../core/time-limit';
 import { UserError } from '../../core/user-error';
 import type { ScreenShareRequest } from '../share-settings';
 import { type ParticipantAudio, SHARE_IS_OVER, type VoiceChannelState } from '../voice-channel';
@@ -15,6 +15,7 @@ import { initialState } from './voice-state';
 import type { VoiceStay } from './voice-stay';
 
 const STREAM_LIMIT_MS = 4_000;
+const ACCESS_LIMIT_MS = 20_000;
 
 interface ChannelControlsServices {
   readonly realtime: Pick<RealtimeClient, 'updateVoiceState'>;
@@ -133,7 +134,9 @@ export abstract class ChannelControls {
 
   protected access({ channelId, voiceSessionId }: VoiceStay): Promise<VoiceAccess> {
     const { communitiesApi } = this.services;
-    return firstAnswer(() => communitiesApi.getVoiceAccess(channelId, { voiceSessionId }));
+    const answer = firstAnswer(() => communitiesApi.getVoiceAccess(channelId, { voiceSessionId }));
+    // One that never comes must hold up neither the way into a channel nor later changes of the rights.
+    return within(ACCESS_LIMIT_MS, answer);
   }
 
   // The microphone

@@ -5,7 +5,6 @@ import type { ConnectionTelemetry } from '../../core/connection-telemetry';
 import type { RealtimeClient } from '../../core/realtime-client';
 import type { SessionActivity } from '../../core/session-activity';
 import { SingleRun } from '../../core/single-run';
-import { within } from '../../core/time-limit';
 import { UserError } from '../../core/user-error';
 import type { PlatformAdapter } from '../../platform/platform';
 import type { StreamingTelemetry } from '../streaming-telemetry';
@@ -43,7 +42,6 @@ const DISMISSAL_TEXTS: Partial<Record<string, string>> = {
 };
 
 const RIGHTS_PAUSE_MS = 1_000;
-const RIGHTS_LIMIT_MS = 20_000;
 
 /** The user's place in the voice channels: in one of them at a time, or in none. */
 export class VoiceChannelSession extends ChannelControls implements VoiceChannel {
@@ -128,8 +126,8 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
   /** A moderator has moved the user; the service knows that they leave their channel. */
   async move(channelId: string): Promise<void> {
     if (this.stay && this.stay.channelId !== channelId) await this.enter(channelId, []);
-    // They may have left before or meanwhile.
-    if (this.stay?.channelId !== channelId) {
+    // They may have left before or meanwhile. Who has chosen another channel since may stay there: a failed move ends it.
+    if (!this.stay) {
       throw new UserError('Пользователь уже вышел из голосового канала');
     }
   }
@@ -137,14 +135,16 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
   private enter(channelId: string, otherVoiceSessionIds: readonly string[]): Promise<void> {
     const { telemetry, realtime, sounds } = this.services;
     const { stay: former } = this;
-    if (former) {
-      this.end();
-      former.finish();
-    }
     const stay: VoiceStay = new VoiceStay(channelId, telemetry, () => {
       if (!this.recovery.isHealthy(stay)) this.recover(stay);
     });
+    // Before anybody hears of a change: a call that waits for the user to be in no channel must not begin now.
     this.stay = stay;
+    if (former) {
+      former.end();
+      former.finish();
+      this.voiceLevels.stop();
+    }
     stay.record({ event_name: 'user_connection_initiated', new_state: 'connecting' });
     realtime.setUrgent(this, true);
     prepareMicrophone();
@@ -404,8 +404,7 @@ export class VoiceChannelSession extends ChannelControls implements VoiceChannel
     await stay?.joining?.catch(() => {});
     if (!stay?.room) return;
     try {
-      // One that is never answered must not hold up all later ones.
-      const access = await within(RIGHTS_LIMIT_MS, this.access(stay));
+      const access = await this.access(stay);
       if (stay.isOver) return;
       if (!access.canPublishCamera) stay.room?.camera.stop();
       if (!access.canPublishScreenShare) stay.room?.screenShare.stop();
