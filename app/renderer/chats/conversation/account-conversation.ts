@@ -4,6 +4,7 @@ import { isMissedIncomingCall } from '@nadri/shared/calls/call-record';
 import { reactionSpelling, recentReactions } from '../../content/emoji/recent-emojis';
 import type { Message } from '../../content/message';
 import { pinnedMessage, readPlainMessage } from '../../content/plain-messages';
+import { UserError } from '../../core/user-error';
 import {
   alreadySentText,
   historyGoneText,
@@ -44,6 +45,8 @@ export class AccountConversation extends ShownConversation implements Conversati
   private underWay = 0;
   private readonly changingPins = new Set<string>();
   private isCheckingPending = false;
+  /** Since the badge came that its messages don't explain. */
+  private hasLookedAgain = false;
   private cancellations = 0;
   /** The chat had a badge when it was opened, and it isn't known yet whether its messages explain it. */
   private wasUnread = false;
@@ -162,7 +165,15 @@ export class AccountConversation extends ShownConversation implements Conversati
     const areCallsKnown = await this.readCalls();
     if (!areCallsKnown || newestIncoming()?.id !== incoming?.id) return;
     if (completeSince !== this.completeSince) return;
+    if (hasBadge() && !this.hasLookedAgain) {
+      // A device that wakes up, or has lost its connection unnoticed, knows the badge before the message.
+      this.hasLookedAgain = true;
+      await this.refresh();
+      await this.markRead();
+      return;
+    }
     this.wasUnread = false;
+    this.hasLookedAgain = false;
     // What still counts as unread was never meant for this device.
     if (hasBadge()) {
       if (this.state.getState().actionError !== MISSED) this.state.setState({ actionError: MISSED });
@@ -375,6 +386,7 @@ export class AccountConversation extends ShownConversation implements Conversati
     const done = this.services.begin({ chatId: this.chatId, targetChatId, partnerId, messages });
     try {
       for (const message of messages) {
+        await this.corrected(message.id);
         await this.forwardOne(message, targetChatId, partnerId);
         done(message.id);
         this.unfinishedForwards.delete(keyOf(message.id));
@@ -391,6 +403,19 @@ export class AccountConversation extends ShownConversation implements Conversati
       refreshChat(targetChatId);
       void list.refresh();
     }
+  }
+
+  /** The user sees a correction at once: what is forwarded waits for it, or the others would get the old text. */
+  private async corrected(id: string): Promise<void> {
+    const text = () => this.history.messages.find((one) => (one.serverId ?? one.id) === id)?.text;
+    const isOnItsWay = () => text() !== undefined && this.find(id)?.text !== text();
+    if (!isOnItsWay()) return;
+    const before = text();
+    do {
+      await new Promise((resolve) => setTimeout(resolve, DELIVERY_CHECK_MS));
+      await this.readStored();
+    } while (isOnItsWay());
+    if (text() === before) throw new UserError('Изменения сообщения не сохранены');
   }
 
   private async forwardOne(

@@ -517,6 +517,27 @@ test('a repeated forward sends only what has not gone out, under the same id', a
   expect(new Set(calls.map(([, , , clientId]) => clientId)).size).toBe(3);
 });
 
+test('a correction that the user sees already is forwarded with it, and nothing is if it is refused', async () => {
+  const service = new PlayedService(listed('chat', 'e2ee_required'), listed('target', 'e2ee_required'));
+  service.history = [row(1)];
+  const conversation = await service.open('chat');
+  await conversation.load();
+  const { forward } = service.protectedChats;
+  conversation.change('m1', { text: 'the bridge', isEdited: true });
+  const forwarding = conversation.forward(['m1'], 'target', () => 'Борис');
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(forward).not.toHaveBeenCalled();
+  service.history = [row(1, { textSource: 'the bridge', editedAt: timeOf(2) })];
+  await forwarding;
+  expect(forward).toHaveBeenCalledOnce();
+
+  const takeBack = conversation.change('m1', { text: 'the forest', isEdited: true });
+  const refused = expect(conversation.forward(['m1'], 'target', () => 'Борис')).rejects.toThrow();
+  takeBack();
+  await refused;
+  expect(forward).toHaveBeenCalledOnce();
+});
+
 test.each<[string, Error, string]>([
   ['keys', new ChatWaitingError(enrollmentKeyWaiting), chatNotReadyText],
   ['a new code', new Error('SECURITY_CONTACT_IDENTITY_CHANGED: …'), newCodeWaiting],
@@ -623,6 +644,35 @@ test('whoever opens a chat learns of new messages that this device can never ope
   leave();
   conversation.show();
   expect(conversation.state.getState().actionError?.title).toBe(notice);
+});
+
+test('a phone that wakes up with a badge says of no message that it can never be opened before it has looked', async () => {
+  const chat = listed('chat', 'e2ee_required');
+  const service = new PlayedService(chat);
+  service.history = [row(1)];
+  const conversation = await service.open('chat');
+  const { markRead } = service.services;
+  vi.mocked(markRead).mockImplementation(async (_chatId, id) => {
+    if (id === 'm2') service.chats = [chat];
+    return true;
+  });
+  const titles: unknown[] = [];
+  conversation.state.subscribe(({ actionError }) => {
+    if (actionError) titles.push(actionError.title);
+    void conversation.markRead();
+  });
+  conversation.show();
+  await vi.waitFor(() => expect(conversation.state.getState().isCaughtUp).toBe(true));
+
+  // No event tells of it: the connection has died unnoticed, and the list is the first to be read again.
+  service.history = [row(1), row(2)];
+  service.chats = [{ ...chat, unreadCount: 1 }];
+  await service.list.refresh();
+  await conversation.markRead();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(titles).toEqual([]);
+  expect(ids(conversation)).toEqual([1, 2]);
+  expect(service.list.find('chat')?.unreadCount).toBe(0);
 });
 
 test('calls that are read at last do not hide that newer messages are missing', async () => {
