@@ -73,7 +73,7 @@ export interface QrLoginServices {
   readonly platform: {
     getToken(): string | null | undefined;
     saveSession(accessToken: string, refreshToken: string): void;
-    readonly offline?: { startOfflineSession(): unknown };
+    readonly offline?: { startOfflineSession(accessToken: string): unknown };
   };
   createTransport(userId: string): LoginTransport;
 }
@@ -181,9 +181,11 @@ export class QrLogin {
   private endsSession(error: unknown): boolean {
     const status = statusOf(error);
     const isEnd =
-      !!this.userId && (errorText(error) === 'QR_SESSION_CHANGED' || status === 401 || status === 403);
+      errorText(error) === 'QR_SESSION_CHANGED' || (!!this.userId && (status === 401 || status === 403));
     if (isEnd) {
       this.change({ qrText: '', panelError: SESSION_ENDED });
+      // Somebody has signed in in another tab of the browser: this one goes back to the sign-in.
+      if (!this.userId) this.change({ panelStatus: '', acceptedToken: null });
       void this.stop();
     }
     return isEnd;
@@ -284,7 +286,8 @@ export class QrLogin {
     if (!this.userId) {
       platform.saveSession(session.accessToken, session.refreshToken);
       // A browser's other tabs would go on with its one cookie while this one waits for the history.
-      platform.offline?.startOfflineSession();
+      platform.offline?.startOfflineSession(session.accessToken);
+      this.claims = readSessionClaims(session.accessToken);
     }
     this.change({
       acceptedToken: session.accessToken,
@@ -359,6 +362,12 @@ export class QrLogin {
 
   private succeed(accessToken: string): void {
     if (this.isOver) return;
+    try {
+      this.token();
+    } catch (error) {
+      this.endsSession(error);
+      return;
+    }
     this.isOver = true;
     this.request = null;
     this.wake();

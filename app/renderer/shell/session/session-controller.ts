@@ -56,6 +56,7 @@ export interface SessionDependencies {
         | 'onOtherOfflineSession'
         | 'setLeaving'
         | 'isLeaving'
+        | 'cookieSession'
       >
     | undefined;
   openSavedAccount?: (() => Promise<SavedAccount>) | undefined;
@@ -110,10 +111,13 @@ export class SessionController {
   private waiting: string | null = null;
   /** The epoch whose restore is under way. */
   private restoring: number | null = null;
+  /** The session that a browser's page finds as it opens. */
+  private readonly firstCookieSession: string | null | undefined;
   /** On the monotonic clock. */
   private userCheckedAt = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly services: SessionDependencies) {
+    this.firstCookieSession = services.offline?.cookieSession();
     this.waitForService();
     const authState = services.getSession() ? 'restoring' : 'unauthenticated';
     this.view = { ...SIGNED_OUT, account: null, authState };
@@ -246,7 +250,14 @@ export class SessionController {
   }
 
   /** The browser's one session now belongs to another tab. */
-  private readonly handleOtherTab = (): void => this.discard(null);
+  private readonly handleOtherTab = (): void => {
+    const { offline, refresher, getSession, removeToken } = this.services;
+    const sessionId = readSessionClaims(getSession()?.accessToken)?.sessionId ?? this.firstCookieSession;
+    // While nobody else has signed in, that tab needs the cookie which a refresh under way brings.
+    if (sessionId !== offline?.cookieSession()) refresher.cancel();
+    removeToken();
+    this.close(null);
+  };
 
   private async enterRestored(isCurrent: () => boolean): Promise<void> {
     const { refresher, offline } = this.services;
@@ -330,7 +341,7 @@ export class SessionController {
   handleAuthSuccess = async (accessToken: string, verificationEmailSent?: boolean): Promise<void> => {
     this.close(null);
     this.services.offline?.setLeaving(false);
-    this.services.offline?.startOfflineSession();
+    this.services.offline?.startOfflineSession(accessToken);
     this.services.refresher.cancel();
     if (verificationEmailSent !== undefined) {
       const notice = verificationEmailSent ? MAIL_SENT : 'Аккаунт создан. Не удалось отправить письмо.';

@@ -64,6 +64,7 @@ const stored = { accessToken: 'access', refreshToken: 'refresh' };
 const offlineSession = () => ({
   startOfflineSession: vi.fn(),
   joinOfflineSession: vi.fn(),
+  cookieSession: () => null,
   endOfflineSession: vi.fn(),
   onOtherOfflineSession: () => () => {},
   setLeaving: vi.fn(),

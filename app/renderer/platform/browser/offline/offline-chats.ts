@@ -1,11 +1,13 @@
 import { offlineCacheOperation, verifyOfflineAccount } from './offline-cache';
 import {
+  cookieSession,
   currentOfflineFence,
   endOfflineSession,
   isLeaving,
   joinOfflineSession,
   offlineAccountUserId,
   onOtherOfflineSession,
+  setCookieSession,
   setLeaving,
   startOfflineSession,
 } from './offline-fence';
@@ -18,6 +20,8 @@ export const offlineChats = {
   onOtherOfflineSession,
   setLeaving,
   isLeaving,
+  setCookieSession,
+  cookieSession,
   joinOfflineSession,
   offlineAccountUserId,
   verifyOfflineAccount,

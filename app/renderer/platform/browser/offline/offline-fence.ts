@@ -18,8 +18,12 @@ const ACCOUNT_KEY = 'nadri:offline-account:v1';
  */
 const LEAVING_KEY = 'nadri:signing-out:v2';
 
+/** The session of the service that the browser's cookie stands for. */
+const COOKIE_KEY = 'nadri:cookie-session:v1';
+
 /** The session that this tab belongs to. */
 let ownSession: string | null = null;
+let startedWith: string | null = null;
 
 const sessionOf = (fence: string | null): string | null => fence && JSON.parse(fence)[0];
 
@@ -44,8 +48,13 @@ export function currentOfflineFence(): string | null {
 export const isCurrentOfflineFence = (fence: string | null): boolean =>
   !!fence && fence === readOfflineFence();
 
-/** Forgets the account of the session before, and signs other tabs out. */
-export function startOfflineSession(): string | null {
+/**
+ * Forgets the account of the session before, and signs other tabs out. Only once for the token of a sign-in: by QR code
+ * somebody is let in before the history is there, and may have opened other tabs meanwhile.
+ */
+export function startOfflineSession(accessToken: string | null = null): string | null {
+  if (accessToken && accessToken === startedWith) return readOfflineFence();
+  startedWith = accessToken;
   ownSession = crypto.randomUUID();
   try {
     // Works with a full storage, too.
@@ -71,6 +80,10 @@ export function endOfflineSession(): void {
 export const setLeaving = (isLeaving: boolean): void => writeLocalText(LEAVING_KEY, isLeaving ? '1' : null);
 
 export const isLeaving = (): boolean => readLocalText(LEAVING_KEY) !== null;
+
+export const setCookieSession = (sessionId: string | null): void => writeLocalText(COOKIE_KEY, sessionId);
+
+export const cookieSession = (): string | null => readLocalText(COOKIE_KEY);
 
 export function offlineAccountUserId(): string | null {
   try {
