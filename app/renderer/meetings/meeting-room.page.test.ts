@@ -55,16 +55,22 @@ class World {
   readonly left: string[] = [];
   readonly platform = { capabilities: { displaySourcePicker: false }, listDisplayMediaSources: never };
   joins = 0;
+  joined: unknown[] = [];
   status = async () => ({ expiresAt: '2026-01-01T16:00:00Z' });
   join = async () => this.access();
+  end = async () => {};
   readonly room = new MeetingRoom(
     {
       client: {
         getToken: () => null,
         canRecord: never,
         isHost: async () => false,
+        end: () => this.end(),
         status: () => this.status(),
-        join: () => this.join(),
+        join: (...details: unknown[]) => {
+          this.joined = details;
+          return this.join();
+        },
         // The network is gone: nothing may wait for it.
         leave: (_link: string, token: string) => {
           this.left.push(token);
@@ -171,6 +177,23 @@ test('who switches off a microphone that the browser still asks about comes in w
   expect(world.state).toMatchObject({ visit: FakeVisit.all[0], busy: false });
 });
 
+test('what the user fills in while the browser asks about the microphone counts', async () => {
+  let allow = () => {};
+  permission = new Promise((resolve) => (allow = resolve));
+  onTestFinished(() => {
+    permission = undefined;
+  });
+  const { room } = world;
+  room.toggleJoinMicrophone();
+  const joining = room.joinMeeting();
+  await vi.advanceTimersByTimeAsync(0);
+  room.setDisplayName('Анна Белова');
+  room.recordingNotice.setConsent('r1');
+  allow();
+  await joining;
+  expect(world.joined).toEqual([LINK, 'Анна Белова', 'r1']);
+});
+
 test('who was muted is not heard when they come back to the meeting, in this window or another', async () => {
   const isHeard = async ({ room }: World) => {
     await room.joinMeeting();
@@ -265,6 +288,17 @@ test('an ended meeting is left without telling the service', async () => {
   expect(world.state).toMatchObject({ ended: true, visit: null, statusText: 'Встреча завершена' });
   expect(FakeVisit.all[0]?.isClosed).toBe(true);
   expect(world.left).toEqual([]);
+});
+
+test('a meeting that has ended shows no failure because the answer to that was lost', async () => {
+  let lose = () => {};
+  world.end = () => new Promise((_, reject) => (lose = () => reject(new TypeError('Failed to fetch'))));
+  const ending = world.room.endMeetingForAll();
+  world.status = () => Promise.reject(new MeetingHttpError('Встреча завершена.', 410));
+  await vi.advanceTimersByTimeAsync(5000);
+  lose();
+  await ending;
+  expect(world.state).toMatchObject({ ended: true, errorText: '' });
 });
 
 test('shows at once that a meeting has ended when somebody joins too late', async () => {

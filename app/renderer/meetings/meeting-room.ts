@@ -267,6 +267,12 @@ export class MeetingRoom {
     this.run(async (isWanted) => {
       this.set({ statusText: 'Подключаемся к встрече…' });
       const sleep = new SleepWatch();
+      // Whoever takes back their consent meanwhile stays outside.
+      const unsubscribe = this.recordingNotice.state.subscribe((now, earlier) => {
+        if (!isWanted() || now.notice !== earlier.notice || hasConsented(now)) return;
+        this.leave();
+        this.set({ statusText: '' });
+      });
       try {
         await this.join(isWanted, sleep);
       } catch (error) {
@@ -276,15 +282,18 @@ export class MeetingRoom {
         this.set({ statusText: '' });
         throw error;
       } finally {
+        unsubscribe();
         sleep.stop();
       }
     });
 
   private async join(isWanted: () => boolean, sleep: SleepWatch): Promise<void> {
-    const { link, displayName } = this.state.getState();
-    const consent = this.recordingNotice.state.getState();
+    const { link } = this.state.getState();
+    const consent = this.recordingNotice.state;
     if (!link) return;
-    if (!hasConsented(consent)) throw new UserError('Подтвердите согласие на запись перед входом.');
+    if (!hasConsented(consent.getState())) {
+      throw new UserError('Подтвердите согласие на запись перед входом.');
+    }
     const loading = this.loadVisit();
     // Awaited below; the microphone may fail before.
     loading.catch(() => {});
@@ -292,8 +301,9 @@ export class MeetingRoom {
     await this.openChosenMicrophone();
     const { MeetingVisit } = await loading;
     if (!isWanted()) return;
-    const name = displayName.trim();
-    const access = await this.client.join(link, name, consent.consentGeneration);
+    // As the form is now: the browser may have asked about the microphone for long.
+    const name = this.state.getState().displayName.trim();
+    const access = await this.client.join(link, name, consent.getState().consentGeneration);
     if (!isWanted()) {
       this.client.leave(link, access.leaveToken).catch(() => {});
       return;
@@ -382,7 +392,11 @@ export class MeetingRoom {
   async endMeetingForAll(): Promise<void> {
     const { link } = this.state.getState();
     if (!link) return;
-    const isCurrent = () => this.state.getState().link === link;
+    const isCurrent = () => {
+      const state = this.state.getState();
+      // It may be known already that it has ended: the answer can be late or lost.
+      return state.link === link && !state.ended;
+    };
     try {
       await this.client.end(link);
       if (isCurrent()) this.end('Встреча завершена для всех');
