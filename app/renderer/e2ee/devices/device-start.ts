@@ -100,7 +100,8 @@ export class DeviceStart {
     // It was never sent or has ended: the screens offer to ask again.
     if (!request) return true;
     this.transfers.assertOwnTransfer(request, pending, me);
-    if (request.status === 'accepted') {
+    // It may have been revoked since.
+    if (request.status === 'accepted' && (await this.devices.ownPlace()).isActive) {
       await this.devices.ensureRecoveryKey();
       await this.log.keyPackages.ensureKeyPackage();
     }
