@@ -55,7 +55,7 @@ const MAX_REASON_LENGTH = 2000;
 function RequestDialog({ userId, open, onClose }: RequestDialogProps) {
   const relationships = useRelationships();
   const { openChat } = usePageActions();
-  const [reason, setReason] = useState('');
+  const [reason, setReason] = useState(() => relationships.typedReasons.get(userId) ?? '');
   const { busy: isSending, error, run, clearError } = useAction();
   const field = useRef<HTMLTextAreaElement>(null);
   const isLeft = useIsLeft();
@@ -91,7 +91,10 @@ function RequestDialog({ userId, open, onClose }: RequestDialogProps) {
           readOnly={isSending}
           aria-invalid={error ? true : undefined}
           value={reason}
-          onChange={(event) => setReason(event.target.value)}
+          onChange={({ target }) => {
+            setReason(target.value);
+            relationships.typedReasons.set(userId, target.value);
+          }}
         />
         {error && (
           <Notice tone="error" title="Не удалось отправить запрос" onClose={clearError}>

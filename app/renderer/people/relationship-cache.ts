@@ -17,15 +17,22 @@ export interface RelationshipCacheState {
 export class RelationshipCache {
   readonly state = createStore<RelationshipCacheState>(() => ({ entries: {}, errors: {} }));
   private readonly refreshes = new Map<string, Promise<void>>();
+  /** Their last refresh has failed: what is known about them may be out of date. */
+  private readonly doubtful = new Set<string>();
 
   get(userId: string): Relationship | undefined {
     return this.state.getState().entries[userId];
+  }
+
+  isDoubtful(userId: string): boolean {
+    return this.doubtful.has(userId);
   }
 
   /** Newer than the result of any refresh that is still running. */
   set(relationship: Relationship): void {
     const { counterpartUserId } = relationship;
     this.refreshes.delete(counterpartUserId);
+    this.doubtful.delete(counterpartUserId);
     this.state.setState(({ entries, errors }) => {
       const { [counterpartUserId]: _, ...others } = errors;
       return { entries: { ...entries, [counterpartUserId]: relationship }, errors: others };
@@ -48,6 +55,7 @@ export class RelationshipCache {
       (error) => {
         if (this.refreshes.get(userId) !== refresh) return;
         this.refreshes.delete(userId);
+        this.doubtful.add(userId);
         if (this.get(userId)) return;
         const text = userErrorMessage(error);
         this.state.setState(({ errors }) => ({ errors: { ...errors, [userId]: text } }));

@@ -23,6 +23,8 @@ export interface RelationshipsServices {
 /** Whom the user may write to, who requests a conversation, and who is a contact. */
 export class Relationships implements AccountPart {
   readonly cache = new RelationshipCache();
+  /** What was typed for requests that aren't sent yet, by person: an outage takes the dialog away. */
+  readonly typedReasons = new Map<string, string>();
   /** People on the screen, with the number of places that show them. */
   private readonly shown = new Map<string, number>();
   private knownRequests = '';
@@ -72,6 +74,7 @@ export class Relationships implements AccountPart {
   async sendRequest(userId: string, reason?: string): Promise<ConversationRequest> {
     const request = await this.services.chatsApi.createConversationRequest(userId, reason);
     this.services.checkPartner(request.chatId, userId);
+    this.typedReasons.delete(userId);
     this.apply(request);
     await this.services.refreshChats();
     return request;
@@ -112,6 +115,11 @@ export class Relationships implements AccountPart {
   private setContact(userId: string, contactStatus: ContactStatus | undefined): ContactStatus | undefined {
     const known: Relationship | undefined = this.cache.get(userId);
     if (known) this.cache.set({ ...known, contactStatus });
+    // A refresh that is running began before, but may know more about everything else.
+    if (this.shown.has(userId)) {
+      this.cache.outdate(userId);
+      void this.refresh(userId);
+    }
     return contactStatus;
   }
 
@@ -128,12 +136,11 @@ export class Relationships implements AccountPart {
       .join('|');
     const isChanged = requests !== this.knownRequests;
     this.knownRequests = requests;
-    const { errors, entries } = this.cache.state.getState();
     for (const userId of this.shown.keys()) {
       if (isChanged) this.cache.outdate(userId);
       // Neither contacts nor privacy settings have an event.
-      const isClosed = entries[userId]?.canMessage === false;
-      if (isChanged || errors[userId] || isClosed) void this.refresh(userId);
+      const isClosed = this.cache.get(userId)?.canMessage === false;
+      if (isChanged || isClosed || this.cache.isDoubtful(userId)) void this.refresh(userId);
     }
     if (isChanged) void this.services.refreshChats();
   }

@@ -11,4 +11,8 @@ export const fakePeople = (): Pick<People, 'state' | 'refresh'> => ({
 
 /** Relationships that are never loaded. */
 export const fakeRelationships = () =>
-  ({ cache: new RelationshipCache(), show: () => () => {} }) as unknown as Relationships;
+  ({
+    cache: new RelationshipCache(),
+    typedReasons: new Map(),
+    show: () => () => {},
+  }) as unknown as Relationships;
