@@ -80,7 +80,11 @@ export class ChatWindow {
       signals: pageSignals,
       runtime,
       selfGroup: () => new SelfGroupTransport(runtime, userId, baseUrl, transportServices),
-      uploads: { enqueue: () => '', cancelAll: (chatId) => this.cancelledUploads.push(chatId) },
+      uploads: {
+        enqueue: () => '',
+        acknowledge: () => {},
+        cancelAll: (chatId) => this.cancelledUploads.push(chatId),
+      },
       uploadPart: async () => '',
       channelName: () => undefined,
       channels: { find: () => undefined, refresh: async () => {} },

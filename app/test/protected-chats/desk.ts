@@ -71,7 +71,7 @@ export class Desk {
           return () => this.listeners.delete(listener);
         },
       },
-      uploads: { enqueue: () => '' },
+      uploads: { enqueue: () => '', acknowledge: () => {} },
       uploadPart: async () => '',
       messages: () => noMessages,
       newestMessages: async () => [],

@@ -50,6 +50,8 @@ export interface AttachmentUpload {
 export interface AttachmentUploads {
   /** Returns the job's id. */
   enqueue(upload: AttachmentUpload): string;
+  /** The service has this message, though its answer may have been lost. */
+  acknowledge(clientMessageId: string, messageId: string): void;
 }
 
 export interface PickedFiles {

@@ -94,6 +94,9 @@ export class Writing implements AccountPart {
   observeAccepted(chatId: string, messages: readonly SeenMessage[]): Promise<void> {
     this.composers.observeAccepted(chatId, messages);
     this.files.observeAccepted(chatId, messages);
+    for (const { id, clientMessageId } of messages) {
+      if (clientMessageId) this.services.uploads.acknowledge(clientMessageId, id);
+    }
     return this.outbox.observeAccepted(chatId, messages);
   }
 

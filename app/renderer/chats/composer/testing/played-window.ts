@@ -65,6 +65,7 @@ interface PlayedWindowOptions {
   /** Shared by the tabs of a browser. */
   locks?: Pick<LockManager, 'request'>;
   newestMessages?: WritingServices['newestMessages'];
+  uploads?: WritingServices['uploads'];
   /** The names of channels, by chat. */
   channels?: Record<string, string>;
 }
@@ -152,7 +153,10 @@ export class PlayedWindow {
           return { accepted, state: { ...state, chatId, value: null } };
         },
       }),
-      uploads: { enqueue: (upload) => String(this.uploads.push(upload)) },
+      uploads: options.uploads ?? {
+        enqueue: (upload) => String(this.uploads.push(upload)),
+        acknowledge: () => {},
+      },
       refreshChat: () => {},
       uploadPart: async () => '',
       ...(options.locks && { locks: options.locks }),
