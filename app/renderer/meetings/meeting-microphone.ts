@@ -44,7 +44,7 @@ export class MeetingMicrophone {
     try {
       await this.live.open();
     } catch (error) {
-      if (error instanceof MicrophonePostponedError) throw new UserError(error.message);
+      if (error instanceof MicrophonePostponedError) throw error;
       throw new UserError(
         'Микрофон недоступен. Проверьте устройство и разрешение на микрофон, затем повторите проверку.',
         { cause: error },

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
+import { MicrophonePostponedError } from '../audio/microphone';
 import { finishBeforeClosing } from '../core/closing';
 import type { PlatformAdapter } from '../platform/platform';
 import { MeetingHttpError } from './meeting-request';
@@ -31,6 +32,7 @@ class FakeVisit {
     if (this.microphone) this.state.setState({ microphone: 'on' });
   }
   stopCamera = () => this.state.setState({ cameraOn: false });
+  dropMicrophone = () => {};
   toggleHand = () => this.hand();
   close() {
     this.isClosed = true;
@@ -347,4 +349,21 @@ test.each([
   await room.joinMeeting();
   expect(world.state).toMatchObject({ visit: FakeVisit.all[0], errorText: '' });
   expect(FakeVisit.all[0]!.microphone !== null).toBe(isPluggedIn);
+});
+
+test('who wants to be asked about the microphone later reads of no broken one, outside or inside', async () => {
+  const postponed = new MicrophonePostponedError();
+  permission = Promise.reject(postponed);
+  onTestFinished(() => {
+    permission = undefined;
+  });
+  const { room } = world;
+  room.toggleJoinMicrophone();
+  await room.joinMeeting();
+  expect(world.state).toMatchObject({ visit: null, errorText: postponed.message });
+  await room.joinMeeting();
+  expect(world.state).toMatchObject({ visit: FakeVisit.all[0], errorText: '' });
+  room.toggleMicrophone();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(world.state.errorText).toBe(postponed.message);
 });

@@ -1,6 +1,7 @@
 import { MEETINGS_WEB_ORIGIN } from '@nadri/shared/configuration';
 import { parseMeetingLink } from '@nadri/shared/links/meeting-link';
 import { createStore } from 'zustand/vanilla';
+import { MicrophonePostponedError } from '../audio/microphone';
 import { beforeClosing } from '../core/closing';
 import { SleepWatch } from '../core/sleep-watch';
 import { UserError } from '../core/user-error';
@@ -353,7 +354,7 @@ export class MeetingRoom {
     } catch (error) {
       if (!isOff() && !this.mayBeUnheard) {
         this.mayBeUnheard = true;
-        throw new UserError(WITHOUT_MICROPHONE, { cause: error });
+        throw unlessPostponed(error, WITHOUT_MICROPHONE);
       }
       this.set({ joinWithMicrophoneOff: true });
     }
@@ -422,9 +423,9 @@ export class MeetingRoom {
       } catch (cause) {
         visit.dropMicrophone();
         if (isWanted()) this.closeMicrophone();
-        throw new UserError(
+        throw unlessPostponed(
+          cause,
           'Не удалось включить микрофон. Проверьте выбранное устройство и повторите включение. Вы остались во встрече.',
-          { cause },
         );
       }
     });
@@ -552,8 +553,12 @@ function storeMuted(link: string | null): void {
   }
 }
 
+/** Whoever wants to be asked about the microphone later has nothing to repair. */
+const unlessPostponed = (cause: unknown, text: string): unknown =>
+  cause instanceof MicrophonePostponedError ? cause : new UserError(text, { cause });
+
 function textOf(error: unknown): string {
-  if (error instanceof UserError) return error.message;
+  if (error instanceof UserError || error instanceof MicrophonePostponedError) return error.message;
   console.error('[meetings]', error);
   return CONNECTION_FAILED;
 }
