@@ -32,6 +32,13 @@ interface ForwardData {
   snapshot: { sourceChatId?: string; sourceMessageId?: string };
 }
 
+interface CopyDetails {
+  /** For whom alone it is, in a chat of two. */
+  partnerId?: string | undefined;
+  /** The message as its user sees it, while its correction is still on its way. */
+  corrected?: { textSource: string; contentFormat: ContentFormat } | undefined;
+}
+
 const unavailableText = 'Сообщение недоступно.';
 
 /** Changes messages, passes them on and takes unsent ones back. */
@@ -120,7 +127,7 @@ export class Actions {
     attribution: unknown,
     // An id of its own, or an earlier unsent message with the same text would be taken for this one.
     copyId: string = crypto.randomUUID(),
-    partnerId?: string,
+    { partnerId, corrected }: CopyDetails = {},
   ): Promise<string> {
     const underWay = await this.copyUnderWay(targetChatId);
     const source = (await this.histories.history(sourceChatId)).find(
@@ -132,15 +139,16 @@ export class Actions {
       return underWay.messageId;
     }
 
-    const { textSource, contentFormat, linkPreviewDisabled, linkPreview, nadriLinkPreview } = source;
+    const { textSource, contentFormat } = corrected ?? source;
+    const { linkPreviewDisabled, linkPreview = null, nadriLinkPreview = null } = source;
     const messageData = {
       forward: {
         snapshot: { sourceChatId, sourceMessageId: messageId, textSource, contentFormat },
         attribution: source.forward?.attribution ?? attribution,
       },
       linkPreviewDisabled,
-      linkPreview: linkPreview ?? null,
-      nadriLinkPreview: nadriLinkPreview ?? null,
+      // A corrected text gets previews of its own.
+      ...(!corrected && { linkPreview, nadriLinkPreview }),
     };
     const items: AttachmentItem[] = [];
     for (const envelope of source.attachments ?? []) items.push(await this.download(sourceChatId, envelope));

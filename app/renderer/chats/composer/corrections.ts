@@ -31,8 +31,6 @@ interface Correction {
 /** The corrections of a chat's sent messages. The open one stands in the text field, and the draft waits behind it. */
 export class Corrections {
   current: Correction | null = null;
-  /** They reach the service in the order in which they were made. */
-  private lastSave: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly chatId: string,
@@ -109,9 +107,7 @@ export class Corrections {
       correction.isSaving = true;
       this.changed({ composerError: null });
       try {
-        const save = this.send(message, written, composed, this.lastSave);
-        this.lastSave = save.catch(() => {});
-        correction.message = await save;
+        correction.message = await this.send(message, written, composed);
       } catch (error) {
         this.failed(correction, message, withoutPromise(error));
         return false;
@@ -141,7 +137,6 @@ export class Corrections {
     message: Message,
     { contentFormat }: Written,
     { text, mentions, linkPreviewDisabled }: ComposedText,
-    earlier: Promise<unknown>,
   ): Promise<Message> {
     const { chatId } = this;
     const { chatsApi, modes, protectedChats, refreshChat, messages } = this.services;
@@ -154,32 +149,33 @@ export class Corrections {
     const fields = { text, contentFormat, linkPreviewDisabled, isEdited: true, mentions: named };
     const isCancelled = shown.watchCancellation();
     const takeBack = shown.change(id, fields);
-    await earlier;
-    // If that one was refused, the change which was made on top of it is gone as well.
-    takeBack();
-    if (isCancelled()) return message;
-    const undo = shown.change(id, fields);
-    try {
-      if ((await modes.cryptoMode(chatId)) === 'legacy_plain') {
-        const format = [contentFormat, linkPreviewDisabled] as const;
-        const answer = await chatsApi.editMessage(chatId, id, text, mentions, ...format);
-        shown.change(id, {
-          editedAt: time(answer.editedAt),
-          mentions: answer.mentions ? readMentions(answer.mentions) : named,
-        });
-      } else {
-        const change = { textSource: text, contentFormat, linkPreviewDisabled };
-        await protectedChats.action(chatId, 'edit', id, change);
-        refreshChat(chatId);
+    return shown.inOrder(async () => {
+      // If that one was refused, the change which was made on top of it is gone as well.
+      takeBack();
+      if (isCancelled()) return message;
+      const undo = shown.change(id, fields);
+      try {
+        if ((await modes.cryptoMode(chatId)) === 'legacy_plain') {
+          const format = [contentFormat, linkPreviewDisabled] as const;
+          const answer = await chatsApi.editMessage(chatId, id, text, mentions, ...format);
+          shown.change(id, {
+            editedAt: time(answer.editedAt),
+            mentions: answer.mentions ? readMentions(answer.mentions) : named,
+          });
+        } else {
+          const change = { textSource: text, contentFormat, linkPreviewDisabled };
+          await protectedChats.action(chatId, 'edit', id, change);
+          refreshChat(chatId);
+        }
+      } catch (error) {
+        if (!isOnItsWay(error) && !isCancelled()) {
+          undo();
+          throw error;
+        }
+        void shown.followEdit(message, undo, error, isCancelled);
       }
-    } catch (error) {
-      if (!isOnItsWay(error) && !isCancelled()) {
-        undo();
-        throw error;
-      }
-      void shown.followEdit(message, undo, error, isCancelled);
-    }
-    return { ...message, ...fields };
+      return { ...message, ...fields };
+    });
   }
 }
 

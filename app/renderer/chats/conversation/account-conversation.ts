@@ -4,7 +4,6 @@ import { isMissedIncomingCall } from '@nadri/shared/calls/call-record';
 import { reactionSpelling, recentReactions } from '../../content/emoji/recent-emojis';
 import type { Message } from '../../content/message';
 import { pinnedMessage, readPlainMessage } from '../../content/plain-messages';
-import { UserError } from '../../core/user-error';
 import {
   alreadySentText,
   historyGoneText,
@@ -39,36 +38,35 @@ export class AccountConversation extends ShownConversation implements Conversati
   private lastAction: Promise<unknown> = Promise.resolve();
   /** Client ids of forwards that failed, so that a repeated one cannot arrive twice. */
   private readonly unfinishedForwards = new Map<string, { readonly id: string; readonly at: number }>();
-  /** Resolves once nothing of this chat is being forwarded, deleted or reacted to any more. */
-  allDone: Promise<void> = Promise.resolve();
-  /** How much the user has begun here that isn't over. */
-  private underWay = 0;
+  /** What is being forwarded, deleted or reacted to. */
+  private readonly underWay = new Set<Promise<unknown>>();
   private readonly changingPins = new Set<string>();
   private isCheckingPending = false;
-  /** Since the badge came that its messages don't explain. */
-  private hasLookedAgain = false;
   private cancellations = 0;
-  /** The chat had a badge when it was opened, and it isn't known yet whether its messages explain it. */
-  private wasUnread = false;
+  /** Which reading was the last one when the chat got a badge; null once it is known whether its messages explain it. */
+  private unreadSince: number | null = null;
 
-  private inOrder<Result>(step: () => Promise<Result>): Promise<Result> {
+  inOrder<Result>(step: () => Promise<Result>): Promise<Result> {
     const run = this.lastAction.then(step, step);
     this.lastAction = run;
     return run;
   }
 
-  /** Whoever leaves waits for it. */
   private follow<Result>(work: Promise<Result>): Promise<Result> {
-    this.underWay += 1;
-    this.allDone = Promise.allSettled([this.allDone, work]).then(() => {
-      this.underWay -= 1;
-    });
+    const end = () => void this.underWay.delete(work);
+    this.underWay.add(work);
+    work.then(end, end);
     return work;
+  }
+
+  /** Whoever leaves waits for it. */
+  get allDone(): Promise<unknown> {
+    return Promise.allSettled(this.underWay);
   }
 
   /** What is under way is shown here, and its failure told here. */
   override get isInUse(): boolean {
-    return this.underWay > 0 || super.isInUse;
+    return this.underWay.size > 0 || !this.pending.isEmpty || super.isInUse;
   }
 
   private async act(kind: MessageActionKind, messageId: string, fields?: Record<string, unknown>) {
@@ -97,12 +95,9 @@ export class AccountConversation extends ShownConversation implements Conversati
         ({ pending }) => pending,
         () => false,
       );
-    this.underWay += 1;
     do await new Promise((resolve) => setTimeout(resolve, DELIVERY_CHECK_MS));
     while (await isPending());
-    await this.readStored().finally(() => {
-      this.underWay -= 1;
-    });
+    await this.readStored();
   }
 
   noteCancellation(): void {
@@ -152,8 +147,8 @@ export class AccountConversation extends ShownConversation implements Conversati
     const incoming = newestIncoming();
     const hasBadge = () => !!(list.find(chatId) ?? channels.find(chatId))?.unreadCount;
     // The receipts clear the badge before the history is complete.
-    if (hasBadge() && !this.state.getState().isCaughtUp) this.wasUnread = true;
-    const isRestUnknown = completeSince > 0 && (this.wasUnread || hasBadge());
+    if (hasBadge()) this.unreadSince ??= this.reading.count;
+    const isRestUnknown = completeSince > 0 && this.unreadSince !== null;
     // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
     const isReceived =
       !incoming ||
@@ -165,15 +160,9 @@ export class AccountConversation extends ShownConversation implements Conversati
     const areCallsKnown = await this.readCalls();
     if (!areCallsKnown || newestIncoming()?.id !== incoming?.id) return;
     if (completeSince !== this.completeSince) return;
-    if (hasBadge() && !this.hasLookedAgain) {
-      // A device that wakes up, or has lost its connection unnoticed, knows the badge before the message.
-      this.hasLookedAgain = true;
-      await this.refresh();
-      await this.markRead();
-      return;
-    }
-    this.wasUnread = false;
-    this.hasLookedAgain = false;
+    // A device that wakes up, or has lost its connection unnoticed, knows the badge before the message.
+    if (hasBadge() && this.reading.count === this.unreadSince) return this.refresh();
+    this.unreadSince = null;
     // What still counts as unread was never meant for this device.
     if (hasBadge()) {
       if (this.state.getState().actionError !== MISSED) this.state.setState({ actionError: MISSED });
@@ -373,11 +362,14 @@ export class AccountConversation extends ShownConversation implements Conversati
       .filter(isForwardable)
       .map((message) => {
         const { id, serverId = id, senderId, text, contentFormat, attachments } = message;
+        const stored = this.history.messages.find((one) => (one.serverId ?? one.id) === serverId);
+        // The protected store has the others.
+        const isTextNeeded = !!this.plain || (stored && stored.text !== text);
         const failed = this.unfinishedForwards.get(keyOf(serverId));
         const isRepeated = failed && Date.now() - failed.at < REPEATED_MS;
         const copyId = isRepeated ? failed.id : crypto.randomUUID();
         this.unfinishedForwards.set(keyOf(serverId), { id: copyId, at: Date.now() });
-        const content = this.plain && { text, contentFormat };
+        const content = isTextNeeded && { text, contentFormat };
         const copy = { id: copyId, senderId, senderName: nameOf(message), hasFiles: !!attachments?.length };
         return { id: serverId, copy: { ...copy, ...content } };
       });
@@ -386,7 +378,6 @@ export class AccountConversation extends ShownConversation implements Conversati
     const done = this.services.begin({ chatId: this.chatId, targetChatId, partnerId, messages });
     try {
       for (const message of messages) {
-        await this.corrected(message.id);
         await this.forwardOne(message, targetChatId, partnerId);
         done(message.id);
         this.unfinishedForwards.delete(keyOf(message.id));
@@ -405,19 +396,6 @@ export class AccountConversation extends ShownConversation implements Conversati
     }
   }
 
-  /** The user sees a correction at once: what is forwarded waits for it, or the others would get the old text. */
-  private async corrected(id: string): Promise<void> {
-    const text = () => this.history.messages.find((one) => (one.serverId ?? one.id) === id)?.text;
-    const isOnItsWay = () => text() !== undefined && this.find(id)?.text !== text();
-    if (!isOnItsWay()) return;
-    const before = text();
-    do {
-      await new Promise((resolve) => setTimeout(resolve, DELIVERY_CHECK_MS));
-      await this.readStored();
-    } while (isOnItsWay());
-    if (text() === before) throw new UserError('Изменения сообщения не сохранены');
-  }
-
   private async forwardOne(
     { id, copy }: ChosenMessage,
     targetChatId: string,
@@ -429,14 +407,18 @@ export class AccountConversation extends ShownConversation implements Conversati
     const [source, target] = await Promise.all([list.cryptoMode(this.chatId), list.cryptoMode(targetChatId)]);
     if (wasPlain && (legacyHistory.purged || source !== 'legacy_plain')) throw new Error(historyGoneText);
     if (source === 'legacy_plain' && target === 'legacy_plain') {
+      // The service must have the corrections that the user sees.
+      await this.inOrder(async () => {});
       await chatsApi.forwardMessage(this.chatId, id, targetChatId, copy.id);
       return;
     }
-    const { senderId, senderName, text, contentFormat } = copy;
+    const { senderId, senderName, text, contentFormat = 'plain' } = copy;
     const attribution = { senderId, senderDisplayName: senderName || 'Пользователь' };
     if (target === 'legacy_plain') throw new Error(protectedTargetText);
     if (source !== 'legacy_plain') {
-      await protectedChats.forward(this.chatId, id, targetChatId, attribution, copy.id, partnerId);
+      const corrected = text === undefined ? undefined : { textSource: text ?? '', contentFormat };
+      const details = { partnerId, corrected };
+      await protectedChats.forward(this.chatId, id, targetChatId, attribution, copy.id, details);
       return;
     }
     if (copy.hasFiles) throw new Error(protectedTargetText);

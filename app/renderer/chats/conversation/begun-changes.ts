@@ -15,7 +15,7 @@ export interface ChosenMessage {
   readonly copy?: MessageCopy;
 }
 
-/** What is needed to forward a message; its text only if the service has it, too. */
+/** What is needed to forward a message; its text only if the protected store doesn't have it. */
 interface MessageCopy extends Partial<Pick<Message, 'text' | 'contentFormat'>> {
   /** Its own, so that a repeated try makes no second one. */
   readonly id: string;

@@ -517,25 +517,33 @@ test('a repeated forward sends only what has not gone out, under the same id', a
   expect(new Set(calls.map(([, , , clientId]) => clientId)).size).toBe(3);
 });
 
-test('a correction that the user sees already is forwarded with it, and nothing is if it is refused', async () => {
+test('a correction that the user sees already is forwarded with it, though nobody has answered it yet', async () => {
   const service = new PlayedService(listed('chat', 'e2ee_required'), listed('target', 'e2ee_required'));
-  service.history = [row(1)];
+  service.history = [row(1), row(2)];
   const conversation = await service.open('chat');
   await conversation.load();
-  const { forward } = service.protectedChats;
-  conversation.change('m1', { text: 'the bridge', isEdited: true });
-  const forwarding = conversation.forward(['m1'], 'target', () => 'Борис');
-  await new Promise((resolve) => setTimeout(resolve, 300));
-  expect(forward).not.toHaveBeenCalled();
-  service.history = [row(1, { textSource: 'the bridge', editedAt: timeOf(2) })];
-  await forwarding;
-  expect(forward).toHaveBeenCalledOnce();
-
-  const takeBack = conversation.change('m1', { text: 'the forest', isEdited: true });
-  const refused = expect(conversation.forward(['m1'], 'target', () => 'Борис')).rejects.toThrow();
+  const takeBack = conversation.change('m1', { text: 'the bridge', isEdited: true });
+  await conversation.forward(['m1', 'm2'], 'target', () => 'Борис');
   takeBack();
-  await refused;
-  expect(forward).toHaveBeenCalledOnce();
+  await conversation.forward(['m1'], 'target', () => 'Борис');
+  const texts = service.protectedChats.forward.mock.calls.map((call: unknown[]) => call[5]);
+  const corrected = { textSource: 'the bridge', contentFormat: 'plain' };
+  expect(texts).toEqual([{ corrected }, {}, {}]);
+});
+
+test('the service hears of a correction before it forwards the message', async () => {
+  const { service, conversation } = await openPlain(1);
+  service.chats.push(listed('target', 'legacy_plain'));
+  await service.list.refresh();
+  await conversation.load();
+  let answer = () => {};
+  void conversation.inOrder(() => new Promise<void>((resolve) => (answer = resolve)));
+  const forwarding = conversation.forward(['m1'], 'target', () => 'Борис');
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(service.chatsApi.forwardMessage).not.toHaveBeenCalled();
+  answer();
+  await forwarding;
+  expect(service.chatsApi.forwardMessage).toHaveBeenCalledOnce();
 });
 
 test.each<[string, Error, string]>([

@@ -22,6 +22,10 @@ export class PendingChanges {
 
   constructor(private readonly changed: () => void) {}
 
+  get isEmpty(): boolean {
+    return this.overlays.size === 0;
+  }
+
   /** The returned function takes the change away: it has failed, or the history has it now. */
   add(ids: readonly string[], change: Change): () => void {
     const overlay = { ids: new Set(ids), change, made: new WeakMap<Message, Message>() };
@@ -45,7 +49,7 @@ export class PendingChanges {
   }
 
   apply(messages: readonly Message[]): readonly Message[] {
-    if (this.overlays.size === 0) return messages;
+    if (this.isEmpty) return messages;
     const overlays = [...this.overlays];
     return messages.map((message) => {
       let shown = message;

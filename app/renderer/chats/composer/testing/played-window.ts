@@ -44,6 +44,7 @@ export function playLocks(): Pick<LockManager, 'request'> {
 export const noMessages: ShownMessages = {
   find: () => undefined,
   change: () => () => {},
+  inOrder: (step) => step(),
   followEdit: async () => {},
   watchCancellation: () => () => false,
   scrollToLatest: () => {},
@@ -81,6 +82,7 @@ export class PlayedWindow {
     cryptoMode(chatId: string): Promise<ChatCryptoMode>;
   };
   isTyping = true;
+  private lastChange: Promise<unknown> = Promise.resolve();
   private readonly listeners = new Map<string, (payload?: unknown) => void>();
   private isAlive = true;
   private readonly signedOut = new AbortController();
@@ -112,6 +114,11 @@ export class PlayedWindow {
       getDraft: whileAlive(service.getDraft),
       saveDraft: whileAlive(service.saveDraft),
       sendMessage: whileAlive(service.sendMessage),
+    };
+    const inOrder: ShownMessages['inOrder'] = (step) => {
+      const run = this.lastChange.then(step, step);
+      this.lastChange = run;
+      return run;
     };
     this.writing = new Writing({
       userId,
@@ -160,7 +167,7 @@ export class PlayedWindow {
       refreshChat: () => {},
       uploadPart: async () => '',
       ...(options.locks && { locks: options.locks }),
-      messages: () => options.messages ?? noMessages,
+      messages: () => ({ ...(options.messages ?? noMessages), inOrder }),
       newestMessages: async (chatId) => {
         if (options.newestMessages) return options.newestMessages(chatId);
         return service.messages.flatMap((message) =>
