@@ -208,6 +208,49 @@ test('files that are sent again while the service still hears of their cancellat
   expect(await boris.device.read(id)).toEqual(['всё же']);
 });
 
+/** Speaks twice, and sends a photo while the first voice note still goes up. */
+async function sendInARow() {
+  const { device } = anna;
+  const id = await world.createGroup([device, boris.device]);
+  const put = stopAt(device, new RegExp(`^before PUT .*${id}`));
+  anna.close();
+  anna = new ChatWindow(device, 'Анна');
+  const composer = anna.chats.composer({ chatId: id });
+  const speak = (text: string) =>
+    composer.sendVoiceNote({ file: fileOf(text).file, duration: 1, waveform: [1] });
+  speak('первое');
+  await put.reached;
+  speak('второе');
+  composer.addFiles([fileOf('фото').file]);
+  const sending = composer.sendAttachments(true);
+  const arrived = async () => {
+    const messages = await boris.device.transport.history(id);
+    return messages.map(({ attachments }) => attachments?.[0]?.originalName);
+  };
+  return { composer, put, sending, arrived };
+}
+
+test('voice notes and photos arrive in the order in which they were sent', async () => {
+  const { put, sending, arrived } = await sendInARow();
+  put.goOn();
+  await sending;
+  await expect.poll(arrived).toHaveLength(3);
+  expect(await arrived()).toEqual(['первое.txt', 'второе.txt', 'фото.txt']);
+});
+
+test('voice notes that are taken back with all of their chat can still be sent', async () => {
+  const { composer, put, sending, arrived } = await sendInARow();
+  const cancelling = composer.cancelPendingSend();
+  put.goOn();
+  await Promise.all([cancelling, sending]);
+  const notes = () => composer.state.getState().voiceNotes;
+  await expect.poll(() => notes().filter(({ error }) => error)).toHaveLength(2);
+  expect(await arrived()).toEqual([]);
+  composer.discardVoiceNote(notes()[0]!.id);
+  composer.retryVoiceNote(notes()[0]!.id);
+  await expect.poll(arrived).toEqual(['второе.txt']);
+});
+
 test('while files go up, a new phone that wants to connect is shown', async () => {
   const { device } = anna;
   const id = await world.createGroup([device, boris.device]);

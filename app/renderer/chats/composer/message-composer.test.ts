@@ -797,7 +797,7 @@ test('a voice note that waits for another one is a last word, too, and is not lo
   await pause();
   calls[0]!.resolve('');
   await pause();
-  expect([calls.length, allSent.mock.calls.length]).toEqual([2, 0]);
+  expect(allSent).not.toHaveBeenCalled();
   const after = await open({ locks, protectedChats, disk: before.kill() });
   await pause();
   const lost = ['голосовое сообщение', 'голосовое сообщение'];
@@ -1367,38 +1367,6 @@ test('voice notes go out one after the other; a failed one is repeated without a
   expect([notes(), uploaded, sent.length]).toEqual([[], ['один.ogg', 'два.ogg'], 1]);
   expect(state.getState()).toEqual({ hasUnsaved: false, failedVoiceNotes: 0 });
   expect(sent[0]).toMatchObject([PLAIN, undefined, { clientMessageId: first!.id, attachmentIds: ['1'] }]);
-});
-
-test('voice notes that wait for their turn stay here when all of their chat is taken back', async () => {
-  const { calls, call } = held<string>();
-  const window = await open({
-    protectedChats: {
-      sendAttachments: call as unknown as ProtectedChats['sendAttachments'],
-      unsentMessages: async () => [],
-      cancelPending: async () => {
-        await new Promise((resolve) => setTimeout(resolve, 1_000));
-        calls[0]!.reject(new Error('Отправка прервана.'));
-        return 'cancelled';
-      },
-    },
-  });
-  const composer = window.composer(SAFE);
-  const note = { file: picture('голос.ogg'), duration: 1, waveform: [1] };
-  for (let count = 0; count < 2; count += 1) composer.sendVoiceNote(note);
-  await pause();
-  void composer.cancelPendingSend();
-  await pause(100);
-  // Another try would do nothing yet.
-  expect(composer.state.getState().voiceNotes[0]!.error).toBeNull();
-  await pause();
-  const { voiceNotes } = composer.state.getState();
-  expect([calls.length, voiceNotes]).toMatchObject([
-    1,
-    [{ error: expect.any(String) }, { error: expect.any(String) }],
-  ]);
-  composer.retryVoiceNote(voiceNotes[1]!.id);
-  await pause();
-  expect(calls).toHaveLength(2);
 });
 
 test.each([PLAIN, SAFE])('a voice note is in view until its chat shows the message: %s', async (chat) => {

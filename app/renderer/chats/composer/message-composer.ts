@@ -491,7 +491,6 @@ export class MessageComposer implements Composer, DraftFollower {
     const { chatId } = this.target;
     if (!chatId) return;
     this.services.messages(chatId).noteCancellation();
-    this.voice?.interrupt();
     try {
       const outcome = await this.attachments.cancel();
       if (outcome !== 'empty') await this.services.files.cancelled(chatId);

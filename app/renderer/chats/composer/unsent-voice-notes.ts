@@ -1,7 +1,7 @@
-import { ApiError, type ChatCryptoMode } from '@nadri/api-client';
+import { ApiError } from '@nadri/api-client';
 import { usesMultipartUpload } from '@nadri/shared/attachments/upload-limits';
 import { sendFailureCode } from '@nadri/shared/chat/send-failure';
-import { chatNotReadyText, interruptedText, userErrorMessage } from '../../core/user-error-message';
+import { chatNotReadyText, userErrorMessage } from '../../core/user-error-message';
 import type { UnsentVoiceNote, VoiceNote } from './composer';
 import type { ComposerServices } from './composer-services';
 import type { SeenMessage } from './outbox-delivery-queue';
@@ -14,11 +14,11 @@ interface Entry extends UnsentVoiceNote {
   attachmentId?: string;
 }
 
-/** The voice notes of one chat on their way out, one after the other in the order of recording. */
+/** The voice notes of one chat on their way out, in the order of recording. */
 export class UnsentVoiceNotes {
   private entries: readonly Entry[] = [];
-  /** The one that is being sent. */
-  private underWay: string | null = null;
+  /** Of a plain chat. In protected ones `Attachments` (`e2ee`) sees to the order of all files. */
+  private lastPlain: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly chatId: string,
@@ -31,14 +31,14 @@ export class UnsentVoiceNotes {
     const partnerId = this.services.partnerOf(this.chatId);
     const entry = { id: crypto.randomUUID(), note, error: null, reply, partnerId };
     this.set([...this.entries, entry]);
-    // Only the page has it, also while it waits for others.
-    this.begin(entry).catch(() => {});
-    void this.run();
+    void this.deliver(entry);
   }
 
   retry(id: string): void {
+    const entry = this.entries.find((one) => one.id === id);
+    if (!entry?.error) return;
     this.update(id, { error: null });
-    void this.run();
+    void this.deliver(entry);
   }
 
   observeAccepted(messages: readonly SeenMessage[]): void {
@@ -57,12 +57,6 @@ export class UnsentVoiceNotes {
     this.set(this.entries.filter((one) => one.id !== id));
     this.services.files.end(id);
     void this.takeBack(id);
-  }
-
-  /** The user takes back all that the chat is sending: what waits for its turn must not go out either. */
-  interrupt(): void {
-    const error = interruptedText;
-    this.set(this.entries.map((one) => (one.error || one.id === this.underWay ? one : { ...one, error })));
   }
 
   private async takeBack(id: string): Promise<void> {
@@ -84,47 +78,41 @@ export class UnsentVoiceNotes {
     this.set(this.entries.map((entry) => (entry.id === id ? { ...entry, ...fields } : entry)));
   }
 
-  private async run(): Promise<void> {
-    while (!this.underWay) {
-      const next = this.entries.find(({ error }) => !error);
-      if (!next) return;
-      this.underWay = next.id;
-      try {
-        await this.sendOne(next);
-        this.services.files.end(next.id);
-        this.set(this.entries.filter(({ id }) => id !== next.id));
-        this.services.refreshChat(this.chatId);
-      } catch (error) {
-        // It tells them to look with whom the chat is: sent anew, the note is for that person.
-        const isForNow = sendFailureCode(error) === 'SEND_OTHER_PARTNER';
-        const told = { error: userErrorMessage(error) };
-        this.update(next.id, isForNow ? { ...told, partnerId: undefined } : told);
-      }
-      this.underWay = null;
+  private async deliver(entry: Entry): Promise<void> {
+    const { id } = entry;
+    try {
+      await this.sendOne(entry);
+      this.services.files.end(id);
+      this.set(this.entries.filter((one) => one.id !== id));
+      this.services.refreshChat(this.chatId);
+    } catch (error) {
+      // It tells them to look with whom the chat is: sent anew, the note is for that person.
+      const isForNow = sendFailureCode(error) === 'SEND_OTHER_PARTNER';
+      const told = { error: userErrorMessage(error) };
+      this.update(id, isForNow ? { ...told, partnerId: undefined } : told);
     }
-  }
-
-  private async begin({ id }: Entry): Promise<ChatCryptoMode> {
-    const { chatId, services } = this;
-    const mode = await services.modes.cryptoMode(chatId);
-    const isProtected = mode !== 'legacy_plain';
-    if (this.entries.some((entry) => entry.id === id)) {
-      await services.files.begin({ chatId, messageId: id, names: ['голосовое сообщение'], isProtected });
-    }
-    return mode;
   }
 
   /** Resolves once the chat shows the message, so that it never seems lost. */
   private async sendOne(entry: Entry): Promise<void> {
-    const { protectedChats } = this.services;
-    const mode = await this.begin(entry);
-    if (mode === 'legacy_plain') return this.sendPlain(entry);
-    if (mode === 'e2ee_enrolling') throw new Error(chatNotReadyText);
+    const { chatId, services } = this;
     const { id, note, reply, partnerId } = entry;
+    const mode = await services.modes.cryptoMode(chatId);
+    const isPlain = mode === 'legacy_plain';
+    // Only the page has it, also while it waits for others.
+    const names = ['голосовое сообщение'];
+    await services.files.begin({ chatId, messageId: id, names, isProtected: !isPlain });
+    if (isPlain) {
+      const sent = this.lastPlain.then(() => this.sendPlain(entry));
+      this.lastPlain = sent.catch(() => {});
+      return sent;
+    }
+    if (mode === 'e2ee_enrolling') throw new Error(chatNotReadyText);
     const item = { ...note, displayMode: 'media', kind: 'voice' } as const;
     const messageData = { linkPreviewDisabled: false, ...(reply && { reply }) };
-    await protectedChats.sendAttachments(this.chatId, '', [item], { messageId: id, messageData, partnerId });
-    await this.services.messages(this.chatId).readStored();
+    const details = { messageId: id, messageData, partnerId };
+    await services.protectedChats.sendAttachments(chatId, '', [item], details);
+    await services.messages(chatId).readStored();
   }
 
   private async sendPlain(entry: Entry): Promise<void> {
