@@ -172,6 +172,20 @@ it('loads once a second at most, however many messages come and are read', async
   expect(service.requests).toEqual(['getCommunity']);
 });
 
+it('does not read a community again and again while somebody reads its liveliest channel', async () => {
+  const club = community('club', 'general', 'photos');
+  // The last message is always unread until its receipt comes.
+  service.stored = [{ ...club, channels: club.channels.map((one) => ({ ...one, unreadCount: 1 })) }];
+  service.emit('message:new', { chatId: 'chat-photos' } as never);
+  for (let count = 0; count < 100; count++) {
+    await vi.advanceTimersByTimeAsync(300);
+    service.emit('message:new', { chatId: 'chat-general' } as never);
+  }
+  expect(service.requests).toEqual(['getCommunity']);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(service.requests).toEqual(['getCommunity', 'getCommunity']);
+});
+
 it('reads everything only a few times, however many changes come at once', async () => {
   for (let count = 0; count < 20; count++) service.emit('community:updated', { communityId: 'club' });
   await settle();

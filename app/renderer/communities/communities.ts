@@ -105,6 +105,11 @@ function withKnownChannels(community: Community, before: Community): Community {
   };
 }
 
+/** With what the other one says is unread, if both are the same community. */
+function countedAs(one: CommunitySummary, other: CommunitySummary | undefined): CommunitySummary {
+  return one.id === other?.id ? { ...one, unreadCount: other.unreadCount } : one;
+}
+
 export function openCommunityOf({ records, selectedCommunityId }: CommunitiesState): Community | undefined {
   return selectedCommunityId ? records[selectedCommunityId] : undefined;
 }
@@ -144,6 +149,8 @@ export class Communities implements AccountPart {
   private readonly lastPinChanges = new Map<string, Promise<void>>();
   private readonly members: ChannelMembers;
   private pause: ReturnType<typeof setTimeout> | null = null;
+  /** By chat. While messages come into the channel that the user reads, its count is outdated as soon as it is read. */
+  private readonly reading = new Map<string, ReturnType<typeof setTimeout>>();
   /** What is read after the pause. */
   private readonly due = new Set<SingleRun>();
   /** The members' is about the open channel. */
@@ -208,6 +215,7 @@ export class Communities implements AccountPart {
       for (const stop of stops) stop();
       if (this.pause) clearTimeout(this.pause);
       this.pause = null;
+      for (const timer of this.reading.values()) clearTimeout(timer);
       this.members.stop();
     };
   }
@@ -225,19 +233,18 @@ export class Communities implements AccountPart {
     const openBefore = this.state.getState().selectedCommunityId;
     try {
       const { communities } = await this.api.getCommunities();
-      const known = this.state.getState().communities.map(({ id }) => id);
-      this.state.setState({ communities, loaded: true });
+      const before = this.state.getState();
+      const known = before.communities.map(({ id }) => id);
+      // What is unread in the open one is told by its record, which may be newer than this response.
+      const open = before.communities.find(({ id }) => this.isOpen(id)) ?? openCommunityOf(before);
+      this.state.setState({ communities: communities.map((one) => countedAs(one, open)), loaded: true });
       this.setLoadError('list', null);
       // The service may have said so during an outage. One that was opened meanwhile may have been joined since this
       // response, and comes with the next one.
       for (const id of new Set([...known, openBefore])) {
         if (id && !communities.some((one) => one.id === id)) this.gone(id);
       }
-      const { selectedCommunityId: openId, records } = this.state.getState();
-      const open = communities.find(({ id }) => id === openId);
-      // Something has come or was read between the two: whichever arrives last must not stay.
-      if (open && open.unreadCount !== records[open.id]?.unreadCount) void this.recordLoad(open.id).run();
-      if (!openId) this.select(communities[0]?.id ?? null);
+      if (!this.state.getState().selectedCommunityId) this.select(communities[0]?.id ?? null);
     } catch (error) {
       this.setLoadError('list', userErrorMessage(error));
     }
@@ -288,15 +295,11 @@ export class Communities implements AccountPart {
       this.state.setState((state) => ({
         records: { ...state.records, [communityId]: community },
         selectedChannelIds: { ...state.selectedChannelIds, [communityId]: channelId },
-        communities: state.communities.map((one) =>
-          one.id === communityId ? { ...one, unreadCount: community.unreadCount } : one,
-        ),
       }));
-      if (!this.isOpen(communityId)) {
-        // The user has gone on, and the list may know of more.
-        void this.list.run();
-        return;
-      }
+      if (!this.isOpen(communityId)) return;
+      this.state.setState(({ communities }) => ({
+        communities: communities.map((one) => countedAs(one, community)),
+      }));
       this.setLoadError('record', null);
       if (!this.mutes.isLoaded(communityId)) void this.mutes.load(communityId);
     } catch (error) {
@@ -353,13 +356,23 @@ export class Communities implements AccountPart {
   }
 
   private chatChanged(chatId: string): void {
-    const { selectedCommunityId: openId } = this.state.getState();
-    const record = openId ? this.recordLoad(openId) : null;
-    const channel = openCommunityOf(this.state.getState())?.channels.find((one) => one.chatId === chatId);
-    // A message that is read at once changes no count, except in a record that was written between the two.
-    if (channel?.unreadCount === 0 && !record?.isRunning && this.services.isBeingRead(chatId)) return;
-    if (!channel) this.due.add(this.list);
-    if (record && (channel || record.isRunning)) this.due.add(record);
+    const state = this.state.getState();
+    const record = state.selectedCommunityId ? this.recordLoad(state.selectedCommunityId) : null;
+    const channel = openCommunityOf(state)?.channels.find((one) => one.chatId === chatId);
+    if (record && channel && this.services.isBeingRead(chatId)) {
+      clearTimeout(this.reading.get(chatId));
+      // A message that is read at once changes no count, except in a record that was written between the two.
+      if (channel.unreadCount === 0 && !record.isRunning) return;
+      const timer = setTimeout(() => void record.run(), CHAT_EVENT_PAUSE_MS);
+      this.reading.set(chatId, timer);
+      return;
+    }
+    if (!channel) this.readSoon(this.list);
+    if (record && (channel || record.isRunning)) this.readSoon(record);
+  }
+
+  private readSoon(load: SingleRun): void {
+    this.due.add(load);
     this.pause ??= setTimeout(() => {
       this.pause = null;
       for (const load of this.due) void load.run();
@@ -388,7 +401,7 @@ export class Communities implements AccountPart {
 
   /** In one step, so that no listener sees a community without its channel. */
   private select(communityId: string | null, channelId?: string | null): void {
-    const { collapsedCategoryIds, records, selectedChannelIds } = this.state.getState();
+    const { collapsedCategoryIds, records, selectedChannelIds, selectedCommunityId } = this.state.getState();
     this.loadErrors = { ...NO_ERRORS, list: this.loadErrors.list };
     const change = {
       selectedCommunityId: communityId,
@@ -396,6 +409,8 @@ export class Communities implements AccountPart {
       actionError: this.untold.get(communityId ?? '') ?? null,
     };
     this.untold.delete(communityId ?? '');
+    // From now on it tells what is unread in the one that was open.
+    if (selectedCommunityId) this.readSoon(this.list);
     if (!communityId) {
       this.state.setState(change);
       return;
