@@ -1,6 +1,7 @@
 import { ApiError, RequestTimeoutError } from '@nadri/api-client';
 import {
   DirectEnrollmentPending,
+  deviceRevoked,
   deviceUnconfirmed,
   enrollmentClaimWaiting,
   enrollmentKeyWaiting,
@@ -154,7 +155,7 @@ export function actionErrorMessage(error: unknown, fallback: string): string {
 }
 
 function protectedChatText(message: string, error: unknown): string | undefined {
-  if (isDeviceUnconfirmed(error)) return deviceUnconfirmed;
+  if (isDeviceUnconfirmed(error) || message === deviceRevoked) return deviceUnconfirmed;
   if (message.startsWith(IDENTITY_CHANGED)) {
     return 'Защитный код участника изменился. Откройте «Защита чата» в заголовке чата и сверьте новый код с этим человеком другим способом. После подтверждения нажмите «Повторить» у первого неотправленного сообщения.';
   }

@@ -37,6 +37,7 @@ export class CryptoTransport extends Facade<ChatParts> {
   readonly identity = method(this.parts.link, 'identity');
   readonly sign = method(this.parts.link, 'sign');
   readonly request = method(this.parts.link, 'request');
+  readonly isRevoked = method(this.parts.log.rosters, 'isRevoked');
   readonly registerFirstDevice = method(this.parts.log.rosters, 'registerFirstDevice');
   readonly ensureKeyPackage = method(this.parts.log.keyPackages, 'ensureKeyPackage');
   readonly publishKeyPackage = method(this.parts.log.keyPackages, 'publishKeyPackage');

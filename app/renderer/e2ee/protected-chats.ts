@@ -1,3 +1,8 @@
+import {
+  DirectEnrollmentPending,
+  deviceRevoked,
+  isDeviceUnconfirmed,
+} from '@nadri/shared/e2ee/enrollment-error';
 import type { CryptoTransport } from './crypto-transport';
 
 const OPERATIONS = [
@@ -47,10 +52,24 @@ export type ProtectedChats = Pick<CryptoTransport, (typeof OPERATIONS)[number]>;
 export function createProtectedChats(createTransport: () => CryptoTransport): ProtectedChats {
   const call = (name: (typeof OPERATIONS)[number]) => [
     name,
-    (...input: never[]) => {
+    async (...input: never[]) => {
       const transport = createTransport();
-      return (transport[name] as (...input: never[]) => unknown).apply(transport, input);
+      try {
+        return await (transport[name] as (...input: never[]) => unknown).apply(transport, input);
+      } catch (error) {
+        throw (await isForRevoked(transport, error)) ? new Error(deviceRevoked) : error;
+      }
     },
   ];
   return Object.fromEntries(OPERATIONS.map(call)) as ProtectedChats;
+}
+
+/**
+ * A new device goes on by itself once it is confirmed. On one that was taken out, somebody else may have written: all that fails
+ * there is left to its user.
+ */
+async function isForRevoked(transport: CryptoTransport, error: unknown): Promise<boolean> {
+  // The next try knows the chat.
+  if (!isDeviceUnconfirmed(error) || error instanceof DirectEnrollmentPending) return false;
+  return transport.isRevoked().catch(() => false);
 }

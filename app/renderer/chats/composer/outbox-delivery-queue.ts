@@ -93,6 +93,8 @@ const HOLDS_BACK_NOTHING = new Set<string | undefined>([
   'SEND_OTHER_PARTNER',
   // Whoever may write again is heard at once; what they said before that is for them to repeat.
   'SEND_FORBIDDEN',
+  // Nor does whoever has the device back wait for what somebody else has written there.
+  'SEND_DEVICE_REVOKED',
 ]);
 
 /** The conversation goes on without it. */

@@ -1,6 +1,7 @@
 import { type Reaction, type ReplyQuote, RequestTimeoutError } from '@nadri/api-client';
 import { readAnswer, record } from '@nadri/api-client/reading';
 import { isMissedIncomingCall } from '@nadri/shared/calls/call-record';
+import { deviceRevoked } from '@nadri/shared/e2ee/enrollment-error';
 import { reactionSpelling, recentReactions } from '../../content/emoji/recent-emojis';
 import type { Message } from '../../content/message';
 import { pinnedMessage, readPlainMessage } from '../../content/plain-messages';
@@ -11,7 +12,7 @@ import {
   withoutPromise,
 } from '../../core/user-error-message';
 import type { MessageActionKind } from '../../e2ee/actions';
-import { isCryptoNetworkError, isOnItsWay } from '../../e2ee/transport-errors';
+import { errorText, isCryptoNetworkError, isOnItsWay } from '../../e2ee/transport-errors';
 import { isRetryable } from '../composer/outbox-delivery-queue';
 import type { BegunChange, ChosenMessage, Done } from './begun-changes';
 import type { Conversation } from './conversation';
@@ -316,14 +317,17 @@ export class AccountConversation extends ShownConversation implements Conversati
       takeBack();
     }
     this.showUndeleted(failed, reason);
-    this.onceRead(() => done(...messages.map(({ id }) => id)));
+    this.onceRead(reason, () => done(...messages.map(({ id }) => id)));
     void this.services.list.refresh();
     return failed;
   }
 
-  /** Calls the listener when no error waits any more for the user to come back to the chat. */
-  private onceRead(listener: () => void): void {
-    if (this.isShown || !this.state.getState().actionError) {
+  /**
+   * Calls the listener when no error waits any more for the user to come back to the chat: until then the next page tries again.
+   * On a device that is revoked, and may come back, none does.
+   */
+  private onceRead(reason: unknown, listener: () => void): void {
+    if (this.isShown || !this.state.getState().actionError || errorText(reason) === deviceRevoked) {
       listener();
       return;
     }
@@ -376,6 +380,7 @@ export class AccountConversation extends ShownConversation implements Conversati
     // The service may give the chat to somebody else before all are out.
     const partnerId = list.partnerOf(targetChatId);
     const done = this.services.begin({ chatId: this.chatId, targetChatId, partnerId, messages });
+    let reason: unknown;
     try {
       for (const message of messages) {
         await this.forwardOne(message, targetChatId, partnerId);
@@ -387,10 +392,11 @@ export class AccountConversation extends ShownConversation implements Conversati
         }));
       }
     } catch (error) {
+      reason = error;
       if (!this.isShown) this.showActionError(NOT_FORWARDED_TEXT, withoutPromise(error));
       throw withoutPromise(error);
     } finally {
-      this.onceRead(() => done(...messages.map(({ id }) => id)));
+      this.onceRead(reason, () => done(...messages.map(({ id }) => id)));
       refreshChat(targetChatId);
       void list.refresh();
     }
@@ -476,7 +482,7 @@ export class AccountConversation extends ShownConversation implements Conversati
     else this.showUndeleted(failed, reason);
     const unread = messages.filter(({ id }) => failed.includes(id));
     const read = this.services.begin({ chatId: this.chatId, targetChatId, partnerId, messages: unread });
-    this.onceRead(() => read(...failed));
+    this.onceRead(reason, () => read(...failed));
     done(...failed);
   }
 

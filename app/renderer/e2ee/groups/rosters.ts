@@ -207,6 +207,14 @@ export class Rosters {
     if (!isTrusted) throw new Error(approvalRequired);
   }
 
+  /** Whether this device was in the account before, and is to be let in anew. */
+  async isRevoked(): Promise<boolean> {
+    const { id } = await this.link.identity();
+    const listed = (await this.ownRoster()).devices.find((device) => device.id === id);
+    // Once it has asked for that it has another id, but still what only came with the history.
+    return listed ? listed.status === 'revoked' : (await this.link.store.recovery_status()).configured;
+  }
+
   checkedOwnRoster(): Promise<DeviceRoster> {
     return this.withCurrentRosters(async () => {
       const roster = await this.ownRoster();

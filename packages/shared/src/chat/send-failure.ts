@@ -1,4 +1,5 @@
 import {
+  deviceRevoked,
   existingChatKeyWaiting,
   existingChatPeerWaiting,
   freshGroupKeysNeeded,
@@ -22,6 +23,7 @@ export const SEND_FAILURE_CODES = [
   'SEND_DISK_FULL',
   'SEND_LOCAL_IDENTITY',
   'SEND_DEVICE_UNCONFIRMED',
+  'SEND_DEVICE_REVOKED',
   'SEND_GROUP_MISMATCH',
   'SEND_CONTACT_CHANGED',
   'SEND_PROTECTION_DENIED',
@@ -101,6 +103,7 @@ const MESSAGE_CODES = new Map<string, FixedCode>([
   [groupAdmissionWaiting, 'SEND_ADMISSION_REQUIRED'],
   ['CHAT_RESET_ADMISSION_REQUIRED', 'SEND_CONTACT_CHANGED'],
   ['SECURITY_CHAT_PARTNER', 'SEND_OTHER_PARTNER'],
+  [deviceRevoked, 'SEND_DEVICE_REVOKED'],
 ]);
 
 export function sendFailureCode(error: unknown): SendFailureCode {
@@ -150,6 +153,8 @@ const REASONS: Record<FixedCode, string> = {
     'На этом устройстве нет ключей защищённого общения. Восстановите доступ через существующее доверенное устройство или сохранённый код восстановления, затем повторите отправку.',
   SEND_DEVICE_UNCONFIRMED:
     'Это устройство ещё не подтверждено. Сообщение отправится автоматически, когда вы его подтвердите.',
+  SEND_DEVICE_REVOKED:
+    'Доверие к этому устройству было отозвано, и сообщение не отправится само. Когда вы снова подтвердите устройство, нажмите «Повторить».',
   SEND_GROUP_MISMATCH:
     'Ключи этого чата на устройстве не совпадают с текущей группой. Проверьте доступ в «Защита чата». Повтор не заменяет и не сбрасывает ключи; автоматический повтор остановлен.',
   SEND_CONTACT_CHANGED:

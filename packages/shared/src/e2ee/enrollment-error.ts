@@ -64,6 +64,9 @@ const UNCONFIRMED =
 export const isDeviceUnconfirmed = (error: unknown): boolean =>
   error instanceof Error && UNCONFIRMED.test(error.message);
 
+/** The account has taken this device out. What is written on it meanwhile may be somebody else's. */
+export const deviceRevoked = 'SECURITY_DEVICE_REVOKED';
+
 export const isGroupChangeRefused = (error: unknown): boolean =>
   error instanceof Error && error.message === groupChangeRefused;
 
