@@ -5,7 +5,7 @@ import { waitForCryptoQuiet } from '../../renderer/e2ee/crypto-activity';
 import { CryptoTransport } from '../../renderer/e2ee/crypto-transport';
 import { ChatWindow, playPage } from './chat-window';
 import { Gate } from './gate';
-import { breakOff, stopAt } from './interrupt';
+import { breakOff, interrupt, stopAt } from './interrupt';
 import { signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
@@ -249,6 +249,25 @@ test('voice notes that are taken back with all of their chat can still be sent',
   composer.discardVoiceNote(notes()[0]!.id);
   composer.retryVoiceNote(notes()[0]!.id);
   await expect.poll(arrived).toEqual(['второе.txt']);
+});
+
+test('a voice note that is discarded after a lost answer is gone for everybody', async () => {
+  const { device } = anna;
+  const id = await world.createGroup([device, boris.device]);
+  interrupt(device, new RegExp(`^after POST .*${id}/events$`), async () => {
+    throw new TypeError('fetch failed');
+  });
+  anna.close();
+  anna = new ChatWindow(device, 'Анна');
+  const composer = anna.chats.composer({ chatId: id });
+  composer.sendVoiceNote({ file: fileOf('не то').file, duration: 1, waveform: [1] });
+  const failed = () => composer.state.getState().voiceNotes.find(({ error }) => error);
+  await expect.poll(failed).toBeDefined();
+  const arrived = async () => (await boris.device.transport.history(id)).map(({ deletedAt }) => !!deletedAt);
+  expect(await arrived()).toEqual([false]);
+  composer.discardVoiceNote(failed()!.id);
+  await expect.poll(arrived).toEqual([true]);
+  await anna.chats.allSent([id]);
 });
 
 test('while files go up, a new phone that wants to connect is shown', async () => {

@@ -204,6 +204,8 @@ export class AttachmentSender {
     const { chatId, services } = this;
     const preparing = draft && store.prepareSend(chatId, draft.mutationId).catch(() => undefined);
     if (draft) store.goesOut(chatId, draft.mutationId);
+    /** From then on the service may have the message. */
+    let isSent = false;
     const jobId = services.uploads.enqueue({
       chatId,
       senderId: services.userId,
@@ -214,11 +216,13 @@ export class AttachmentSender {
       mentions: caption.mentions,
       files,
       prepareDraft: async () => {
+        isSent = true;
         const version = await preparing;
         if (draft && !version) await store.releaseToOutbox(chatId, draft.mutationId);
         return version;
       },
       onCancelled: () => {
+        if (isSent) return services.files.discard(messageId);
         services.files.end(messageId);
         if (!draft) return;
         store.staysHere(chatId, draft.mutationId);

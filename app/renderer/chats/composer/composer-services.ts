@@ -42,7 +42,7 @@ export interface ComposerServices {
   >;
   readonly modes: ChatModes;
   readonly drafts: Pick<Drafts, 'store' | 'open' | 'follow' | 'show' | 'endCaption' | 'putBack'>;
-  readonly files: Pick<FilesUnderWay, 'begin' | 'failed' | 'end' | 'cancelled' | 'forgetLost'>;
+  readonly files: Pick<FilesUnderWay, 'begin' | 'failed' | 'end' | 'discard' | 'cancelled' | 'forgetLost'>;
   readonly uploads: AttachmentUploads;
   readonly typing: Pick<TypingNotifier, 'activity' | 'stop'>;
   uploadPart(url: string, part: Blob, signal?: AbortSignal): Promise<string>;

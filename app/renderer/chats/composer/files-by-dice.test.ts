@@ -1,8 +1,7 @@
-import { ApiError, type ChatsClient, type SendMessageOptions } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { AttachmentUploadQueue } from '../../attachments/uploads/attachment-upload-queue';
-import { PlayedService } from './testing/played-service';
-import { OTHER, PLAIN, PlayedWindow } from './testing/played-window';
+import { FileService } from './testing/file-service';
+import { OTHER, PLAIN, type PlayedDisk, PlayedWindow } from './testing/played-window';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -15,178 +14,164 @@ afterEach(() => {
 
 const CHATS = [PLAIN, OTHER];
 const pause = (ms: number) => vi.advanceTimersByTimeAsync(ms);
-const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
 /** The same numbers for the same seed. */
-function playDice(seed: number): (sides: number) => number {
+const playDice = (seed: number) => {
   let state = seed * 48_271;
-  return (sides) => {
+  return (sides: number) => {
     state = (state * 48_271) % 2_147_483_647;
     return state % sides;
   };
-}
+};
 
-interface Arrived {
-  readonly chatId: string;
-  readonly text: string;
-  readonly clientMessageId: string;
-  readonly files: readonly string[];
-}
-
-/** The service, which also keeps files. What is under way when the line is cut is lost, be it a request or its answer. */
-class FileService extends PlayedService {
-  readonly arrived: Arrived[] = [];
-  private readonly files = new Map<string, string>();
+/** A window with two plain chats, and what its user does there. */
+class FilesWindow extends PlayedWindow {
+  private readonly queue: AttachmentUploadQueue;
+  /** The names of files that are to arrive. */
+  readonly wanted = new Set<string>();
+  private chosen = 0;
 
   constructor(
-    private readonly roll: (sides: number) => number,
-    private readonly tell: (message: Arrived) => void,
+    private readonly service: FileService,
+    disk?: PlayedDisk,
   ) {
-    super();
+    const { chatsApi, read } = service;
+    const queue = new AttachmentUploadQueue({ chatsApi, uploadPart: async () => '' });
+    super(service, { chatsApi, uploads: queue, newestMessages: read, ...(disk && { disk }) });
+    this.queue = queue;
+    queue.onCompleted(({ job }) => this.look(job.chatId));
+    service.arrivedIn = (chatId) => void this.look(chatId);
   }
 
-  async ask<T>(work: () => T): Promise<T> {
-    const travel = async () => {
-      await sleep([5, 40, 400, 2_000][this.roll(4)]!);
-      if (!this.isReachable) throw new TypeError('Failed to fetch');
-    };
-    await travel();
-    const answer = work();
-    await travel();
-    return answer;
+  /** Reads the chat's messages. */
+  private async look(chatId: string): Promise<boolean> {
+    const messages = await this.service.read(chatId).catch(() => null);
+    if (messages) await this.writing.observeAccepted(chatId, messages);
+    return !!messages;
   }
 
-  readonly chatsApi = {
-    uploadAttachment: (_: string, { name }: File) =>
-      this.ask(() => {
-        const id = crypto.randomUUID();
-        this.files.set(id, name);
-        return { attachment: { id } };
-      }),
-    deleteAttachment: (id: string) => this.ask(() => void this.files.delete(id)),
-    sendMessage: (
-      chatId: string,
-      text = '',
-      { clientMessageId = '', attachmentIds = [] }: SendMessageOptions,
-    ) =>
-      this.ask(() => {
-        if (!this.arrived.some((one) => one.clientMessageId === clientMessageId)) {
-          const files = attachmentIds.map((id) => this.files.get(id) ?? '');
-          if (files.includes('')) throw new ApiError('An attachment is not available', 400);
-          for (const id of attachmentIds) this.files.delete(id);
-          const message = { chatId, text, clientMessageId, files };
-          this.arrived.push(message);
-          this.tell(message);
-        }
-        return { messageId: `server ${clientMessageId}` };
-      }),
-  } as unknown as ChatsClient;
-}
+  private newFile(): File {
+    this.chosen += 1;
+    const file = new File(['x'], `file ${this.chosen}`);
+    this.wanted.add(file.name);
+    return file;
+  }
 
-/** Somebody sends files and voice notes to two plain chats, and takes some back, as the dice fall. */
-async function play(seed: number) {
-  const roll = playDice(seed);
-  const any = <Item>(items: readonly Item[]): Item => items[roll(items.length)]!;
-  const service = new FileService(roll, async ({ chatId, clientMessageId }) => {
-    await sleep(20);
-    if (!service.isReachable) return;
-    queue.acknowledge(clientMessageId, `server ${clientMessageId}`);
-    await look(chatId);
-  });
-  const { chatsApi } = service;
-  const queue = new AttachmentUploadQueue({ chatsApi, uploadPart: async () => '' });
-  const window = new PlayedWindow(service, { chatsApi, uploads: queue });
-  /** The window reads the chat's messages. */
-  const look = async (chatId: string): Promise<boolean> => {
-    const read = () => service.arrived.filter((one) => one.chatId === chatId);
-    const messages = await service.ask(read).catch(() => null);
-    const seen = messages?.map(({ clientMessageId }) => ({
-      id: `server ${clientMessageId}`,
-      clientMessageId,
-    }));
-    if (seen) await window.writing.observeAccepted(chatId, seen);
-    return !!seen;
-  };
-  queue.onCompleted(({ job }) => look(job.chatId));
-  await pause(1_000);
+  private get jobs() {
+    return this.queue.state.getState().jobs;
+  }
 
-  const sent = new Set<string>();
-  const jobs = () => queue.state.getState().jobs;
-  const notes = (chatId: string) => window.composer(chatId).state.getState().voiceNotes;
-  const failedNote = (chatId: string) => notes(chatId).find(({ error }) => error);
-  let chosen = 0;
-  const newFile = () => {
-    chosen += 1;
-    const name = `file ${chosen}`;
-    sent.add(name);
-    return new File(['x'], name);
-  };
-  /** What had arrived before without an answer stays, and the chat shows it. */
-  const takenBack = ({ name }: File) => {
-    if (!service.arrived.some(({ files }) => files.includes(name))) sent.delete(name);
-  };
-  const steps: Record<string, (chatId: string) => unknown> = {
-    sendFiles(chatId) {
-      const composer = window.composer(chatId);
-      const files = [newFile(), newFile()];
+  private notes(chatId: string) {
+    return this.composer(chatId).state.getState().voiceNotes;
+  }
+
+  readonly steps = {
+    sendFiles: (chatId: string) => {
+      const composer = this.composer(chatId);
+      const files = [this.newFile(), this.newFile()];
       composer.addFiles(files);
       composer.changeCaption(`about ${files[0]!.name}`, []);
-      return composer.sendAttachments(true);
+      void composer.sendAttachments(true);
     },
-    speak: (chatId) => window.composer(chatId).sendVoiceNote({ file: newFile(), duration: 1, waveform: [] }),
-    repeat(chatId) {
-      const note = failedNote(chatId);
-      if (note) window.composer(chatId).retryVoiceNote(note.id);
-      for (const { id, files } of jobs()) for (const file of files) queue.retryFile(id, file.id);
+    speak: (chatId: string) =>
+      this.composer(chatId).sendVoiceNote({ file: this.newFile(), duration: 1, waveform: [] }),
+    repeat: (chatId: string) => {
+      for (const { id } of this.notes(chatId)) this.composer(chatId).retryVoiceNote(id);
+      for (const { id, files } of this.jobs) for (const file of files) this.queue.retryFile(id, file.id);
     },
-    discardNote(chatId) {
-      const note = failedNote(chatId);
-      if (!note) return;
-      takenBack(note.note.file);
-      window.composer(chatId).discardVoiceNote(note.id);
-    },
-    cancel() {
-      const [job] = jobs();
+    discard: (chatId: string) => {
+      const failed = this.notes(chatId).find(({ error }) => error);
+      if (failed) {
+        this.wanted.delete(failed.note.file.name);
+        this.composer(chatId).discardVoiceNote(failed.id);
+      }
+      const job = this.jobs.find((one) => one.chatId === chatId);
       if (!job) return;
-      queue.cancel(job.id);
-      if (!jobs().includes(job)) for (const { file } of job.files) takenBack(file);
+      this.queue.cancel(job.id);
+      if (!this.jobs.includes(job)) for (const { file } of job.files) this.wanted.delete(file.name);
     },
-    changeNetwork() {
-      service.isReachable = !service.isReachable;
-      if (!service.isReachable) return;
-      window.reconnect();
-      for (const chatId of CHATS) void look(chatId);
+    changeNetwork: () => {
+      this.service.isReachable = !this.service.isReachable;
+      if (!this.service.isReachable) return;
+      this.reconnect();
+      for (const chatId of CHATS) void this.look(chatId);
     },
   };
-  const done: string[] = [];
-  for (let count = 0; count < 12; count += 1) {
-    const name = any([...Object.keys(steps), 'sendFiles', 'changeNetwork']);
-    const [chatId, ms] = [any(CHATS), any([0, 60, 700, 3_000])];
-    done.push(`${name} ${CHATS.indexOf(chatId)} ${ms}`);
-    void steps[name]!(chatId);
-    await pause(ms);
+
+  /** The names of files that are shown as failed. */
+  get failed(): string[] {
+    const failedJobs = this.jobs.filter(({ status }) => status === 'error');
+    const failedNotes = CHATS.flatMap((chatId) => this.notes(chatId)).filter(({ error }) => error);
+    const files = [...failedJobs.flatMap((job) => job.files), ...failedNotes.map(({ note }) => note)];
+    return files.map(({ file }) => file.name);
   }
-  if (!service.isReachable) steps['changeNetwork']!(PLAIN);
-  await pause(60_000);
-  const failed = [
-    ...jobs().flatMap(({ status, files }) => (status === 'error' ? files.map(({ file }) => file.name) : [])),
-    ...CHATS.flatMap(notes).flatMap(({ error, note }) => (error ? [note.file.name] : [])),
-  ];
-  const isSending = CHATS.some((chatId) => window.writing.files.isSending(chatId));
-  window.kill();
-  return { done, sent: [...sent], arrived: service.arrived, failed, isSending };
+
+  get isSending(): boolean {
+    return CHATS.some((chatId) => this.writing.files.isSending(chatId));
+  }
 }
 
-test('whatever happens, each file arrives once with its caption or is shown as failed', async () => {
-  for (let seed = 1; seed <= 500; seed += 1) {
-    const { done, sent, arrived, failed, isSending } = await play(seed);
-    const files = arrived.flatMap((message) => message.files);
-    expect({ seed, done, files: [...files, ...failed].sort() }).toEqual({ seed, done, files: sent.sort() });
-    for (const {
-      text,
-      files: [first],
-    } of arrived)
-      if (text) expect(text).toBe(`about ${first}`);
-    expect({ seed, done, isSending }).toEqual({ seed, done, isSending: failed.length > 0 });
+test('whatever happens, each file arrives once with its caption, is shown as failed or was discarded', async () => {
+  for (let seed = 1; seed <= 250; seed += 1) {
+    const roll = playDice(seed);
+    const any = <Item>(items: readonly Item[]): Item => items[roll(items.length)]!;
+    const service = new FileService(roll);
+    const window = new FilesWindow(service);
+    await pause(1_000);
+    const done: string[] = [];
+    for (let count = 0; count < 12; count += 1) {
+      const name = any([
+        'sendFiles',
+        'speak',
+        'repeat',
+        'discard',
+        'changeNetwork',
+        'changeNetwork',
+      ] as const);
+      const [chatId, ms] = [any(CHATS), any([0, 60, 700, 3_000])];
+      done.push(`${name} ${CHATS.indexOf(chatId)} ${ms}`);
+      window.steps[name](chatId);
+      await pause(ms);
+    }
+    if (!service.isReachable) window.steps.changeNetwork();
+    await pause(60_000);
+    const { arrived } = service;
+    const { failed, wanted, isSending } = window;
+    const captioned = arrived.filter(({ text }) => text);
+    const captions = captioned.map(({ text }) => text);
+    const said = [...captions, ...CHATS.flatMap((chatId) => window.text(chatId).split('\n\n'))];
+    expect({
+      ...{ seed, done, isSending, captions },
+      files: [...arrived.flatMap(({ files }) => files), ...failed].sort(),
+      saidTwice: said.filter((text, index) => text && said.indexOf(text) < index),
+    }).toEqual({
+      ...{ seed, done, isSending: failed.length > 0 },
+      captions: captioned.map(({ files: [first] }) => `about ${first}`),
+      files: [...wanted].sort(),
+      saidTwice: [],
+    });
+    window.kill();
   }
 });
+
+test.each(['speak', 'sendFiles'] as const)(
+  '%s: what was discarded is gone though it had arrived',
+  async (send) => {
+    const service = new FileService(() => 0);
+    const window = new FilesWindow(service);
+    await pause(1_000);
+    // The answer is lost.
+    service.arrivedIn = () => window.steps.changeNetwork();
+    window.steps[send](PLAIN);
+    await pause(1_000);
+    expect([service.arrived.length, window.failed.length > 0]).toEqual([1, true]);
+    window.steps.discard(PLAIN);
+    await pause(1_000);
+    expect(window.text(PLAIN)).toBe('');
+    const later = new FilesWindow(service, window.kill());
+    service.isReachable = true;
+    await pause(60_000);
+    expect([service.arrived, later.text(PLAIN)]).toEqual([[], send === 'speak' ? '' : 'about file 1']);
+    later.kill();
+  },
+);

@@ -1,10 +1,13 @@
+import type { ChatsClient } from '@nadri/api-client';
 import { createStore } from 'zustand/vanilla';
 import type { DraftValue } from '../../content/draft-value';
 import type { PageSignals } from '../../core/page-signals';
 import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
+import { shareRun } from '../../e2ee/queues';
 import { PageRecords, type PageRecordsServices } from '../page-records';
+import type { ShownMessages } from './composer-services';
 import type { Drafts } from './drafts';
 import { isRetryable, type SeenMessage } from './outbox-delivery-queue';
 
@@ -34,14 +37,21 @@ export interface FilesRecord extends FilesMessage {
   readonly channelName?: string | undefined;
   /** The page that sends it, or looks what became of it. */
   readonly pageId: string;
-  /** `left`: by a page that has ended. Its upload may go on by itself. */
-  readonly state: 'sending' | 'left' | 'lost';
+  /**
+   * `left`: by a page that has ended. Its upload may go on by itself.
+   * `discarded`: by its user, but it may have arrived.
+   */
+  readonly state: 'sending' | 'left' | 'discarded' | 'lost';
   /** The user has seen that, but what is stored already still goes out by itself after a restart. */
   readonly hasFailed?: boolean;
 }
 
 export interface FilesUnderWayServices extends PageRecordsServices {
-  readonly protectedChats: Pick<ProtectedChats, 'unsentMessages' | 'localHistory'>;
+  readonly chatsApi: Pick<ChatsClient, 'deleteMessage'>;
+  readonly protectedChats: Pick<
+    ProtectedChats,
+    'unsentMessages' | 'localHistory' | 'cancelPending' | 'action'
+  >;
   readonly drafts: Pick<Drafts, 'isDraft' | 'endCaption' | 'putBack'>;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
   readonly signals: Pick<PageSignals, 'isHidden' | 'onReturn'>;
@@ -49,6 +59,8 @@ export interface FilesUnderWayServices extends PageRecordsServices {
   newestMessages(chatId: string): Promise<readonly SeenMessage[]>;
   /** With its community's, if the chat is a channel. */
   channelName(chatId: string): string | undefined;
+  messages(chatId: string): Pick<ShownMessages, 'showActionError'>;
+  refreshChat(chatId: string): void;
 }
 
 /**
@@ -58,6 +70,7 @@ export interface FilesUnderWayServices extends PageRecordsServices {
 export class FilesUnderWay {
   readonly state = createStore(() => ({ records: [] as readonly FilesRecord[] }));
   private readonly stored: PageRecords<FilesRecord>;
+  private readonly withdrawals = new Map<string, Promise<unknown>>();
 
   constructor(private readonly services: FilesUnderWayServices) {
     this.stored = new PageRecords('files', services);
@@ -105,6 +118,14 @@ export class FilesUnderWay {
     if (record) this.drop(record);
   }
 
+  /** For what has failed: it may have arrived all the same, or still go out by itself. Once it is gone, its caption returns. */
+  discard(messageId: string): void {
+    const record = this.find(messageId);
+    if (!record) return;
+    void this.change({ ...record, state: 'discarded' });
+    this.lookAgain((one) => one.messageId === messageId);
+  }
+
   private find(messageId: string): FilesRecord | undefined {
     return this.state.getState().records.find((one) => one.messageId === messageId);
   }
@@ -124,7 +145,8 @@ export class FilesUnderWay {
   observeAccepted(chatId: string, messages: readonly SeenMessage[]): void {
     for (const record of this.state.getState().records) {
       if (record.chatId !== chatId || record.state === 'sending' || !isAmong(record, messages)) continue;
-      this.arrived(record).catch(() => {});
+      const seen = record.state === 'discarded' ? this.look(record) : this.arrived(record);
+      seen.catch(() => {});
     }
   }
 
@@ -154,9 +176,9 @@ export class FilesUnderWay {
     if (this.services.signals.isHidden()) return;
     const taken = (own: FilesRecord) => {
       this.show(own);
-      if (own.state === 'left') this.lookAgain((one) => one === own);
       // The next start tries again.
-      else this.returnCaption(own).catch(() => {});
+      if (own.state === 'lost') this.returnCaption(own).catch(() => {});
+      else this.lookAgain((one) => one === own);
     };
     await this.stored.takeOver(taken, async (record) =>
       record.state === 'sending' ? this.leave(record) : record,
@@ -171,6 +193,9 @@ export class FilesUnderWay {
   }
 
   private async look(record: FilesRecord, isCancelled = false): Promise<void> {
+    if (record.state === 'discarded') {
+      return shareRun(this.withdrawals, record.id, () => this.withdraw(record));
+    }
     if (record.state !== 'left') return;
     const { chatId, messageId, isProtected } = record;
     const { protectedChats } = this.services;
@@ -192,6 +217,32 @@ export class FilesUnderWay {
     await this.stored.write(record.id, lost);
     await this.returnCaption(lost);
     if (isCancelled) this.drop(lost);
+  }
+
+  private async withdraw(record: FilesRecord): Promise<void> {
+    const { chatId } = record;
+    try {
+      await this.takeBack(record);
+    } catch (error) {
+      if (isRetryable(error, true)) throw error;
+      this.services.messages(chatId).showActionError('Не удалось удалить сообщение', error);
+      return this.arrived(record);
+    }
+    await this.returnCaption(record);
+    this.drop(record);
+    this.services.refreshChat(chatId);
+  }
+
+  private async takeBack(record: FilesRecord): Promise<void> {
+    const { chatId, messageId, isProtected } = record;
+    const { chatsApi, protectedChats } = this.services;
+    if (isProtected) {
+      const outcome = await protectedChats.cancelPending(chatId, messageId);
+      if (outcome === 'accepted') await protectedChats.action(chatId, 'delete', messageId);
+      return;
+    }
+    const arrived = (await this.messages(record)).find((message) => isAmong(record, [message]));
+    if (arrived) await chatsApi.deleteMessage(chatId, arrived.id);
   }
 
   private async messages({ chatId, isProtected }: FilesRecord): Promise<readonly SeenMessage[]> {

@@ -55,18 +55,7 @@ export class UnsentVoiceNotes {
     const entry = this.entries.find((one) => one.id === id);
     if (!entry?.error) return;
     this.set(this.entries.filter((one) => one.id !== id));
-    this.services.files.end(id);
-    void this.takeBack(id);
-  }
-
-  private async takeBack(id: string): Promise<void> {
-    try {
-      if ((await this.services.modes.cryptoMode(this.chatId)) !== 'legacy_plain') {
-        await this.services.cancelPending(this.chatId, id);
-      }
-    } catch (error) {
-      console.warn('[composer] a discarded voice note may still go out', error);
-    }
+    this.services.files.discard(id);
   }
 
   private set(entries: readonly Entry[]): void {

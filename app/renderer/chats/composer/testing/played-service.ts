@@ -1,4 +1,4 @@
-import { ApiError, type DraftState, type SendMessageOptions } from '@nadri/api-client';
+import { ApiError, type DraftState, type DraftVersion, type SendMessageOptions } from '@nadri/api-client';
 import type { DraftValue } from '../../../content/draft-value';
 
 const EMPTY: DraftState<DraftValue> = { revision: 0, mutationId: '', value: null };
@@ -50,10 +50,15 @@ export class PlayedService {
       const { clientMessageId = '', draftVersion } = options;
       const isRepeat = this.messages.some((message) => message.clientMessageId === clientMessageId);
       if (!isRepeat) this.messages.push({ chatId, text, clientMessageId });
-      const { revision, mutationId } = this.draft(chatId);
-      if (draftVersion?.revision === revision && draftVersion.mutationId === mutationId) {
-        this.store(chatId, crypto.randomUUID(), null);
-      }
+      this.endDraft(chatId, draftVersion);
       return { messageId: `server-${clientMessageId}` };
     });
+
+  /** The message that was this draft is out. */
+  endDraft(chatId: string, draftVersion: DraftVersion | undefined): void {
+    const { revision, mutationId } = this.draft(chatId);
+    if (draftVersion?.revision === revision && draftVersion.mutationId === mutationId) {
+      this.store(chatId, crypto.randomUUID(), null);
+    }
+  }
 }
