@@ -183,9 +183,8 @@ export class QrLogin {
     const isEnd =
       errorText(error) === 'QR_SESSION_CHANGED' || (!!this.userId && (status === 401 || status === 403));
     if (isEnd) {
-      this.change({ qrText: '', panelError: SESSION_ENDED });
-      // Somebody has signed in in another tab of the browser: this one goes back to the sign-in.
-      if (!this.userId) this.change({ panelStatus: '', acceptedToken: null });
+      // Nothing leads into the application any more, only back.
+      this.change({ qrText: '', panelStatus: '', panelError: SESSION_ENDED, acceptedToken: null });
       void this.stop();
     }
     return isEnd;

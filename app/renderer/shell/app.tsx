@@ -59,7 +59,7 @@ export function App() {
       accessToken: () => platformAdapter.getSession()?.accessToken ?? null,
       refresh: (reason) => sessionRefresher.refresh(reason),
       realtime: realtimeClient,
-      onRealtimeReady: session.clearConnectionNotice,
+      onRealtimeReady: session.handleConnected,
     });
   }, [signedIn]);
   // The notice belongs to an attempt before the user went elsewhere.

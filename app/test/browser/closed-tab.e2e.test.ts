@@ -1,42 +1,38 @@
+import { EventEmitter, once } from 'node:events';
 import { createServer, request as send } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { LocalService } from '@nadri/local-service';
 import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { keepRecoverySet, logIn } from '../support/application';
+import { logIn, waitUntil, workspaceMenu } from '../support/application';
 import { BrowserProfile } from './browser';
 
 let service: LocalService;
 let profile: BrowserProfile;
-let line: ReturnType<typeof createServer>;
-let origin: string;
-/** How long answers to a renewal of the session are on their way. */
-let answerMs = 0;
-let renewed = () => {};
+/** Tells when the service has renewed the session, whose answer then waits for "pass". */
+const renewals = new EventEmitter();
+const line = createServer((incoming, outgoing) => {
+  const headers = { ...incoming.headers, ...(incoming.headers.origin && { origin: service.origin }) };
+  const forwarded = send(
+    service.origin + incoming.url,
+    { method: incoming.method!, headers },
+    async (answer) => {
+      if (incoming.url === '/auth/refresh' && renewals.emit('renewed', answer.headers['set-cookie'])) {
+        await once(renewals, 'pass');
+      }
+      outgoing.writeHead(answer.statusCode!, answer.headers);
+      answer.pipe(outgoing);
+    },
+  );
+  forwarded.on('error', () => outgoing.destroy());
+  incoming.pipe(forwarded);
+});
 
 beforeEach(async () => {
   service = await startTestService({ webFolder: join(import.meta.dirname, '../../dist/web') });
   profile = new BrowserProfile();
-  line = createServer((incoming, outgoing) => {
-    const headers = { ...incoming.headers, ...(incoming.headers.origin && { origin: service.origin }) };
-    const forwarded = send(service.origin + incoming.url, { method: incoming.method!, headers }, (answer) => {
-      const isRenewal = incoming.url === '/auth/refresh';
-      if (isRenewal) renewed();
-      setTimeout(
-        () => {
-          outgoing.writeHead(answer.statusCode!, answer.headers);
-          answer.pipe(outgoing);
-        },
-        isRenewal ? answerMs : 0,
-      );
-    });
-    forwarded.on('error', () => outgoing.destroy());
-    incoming.pipe(forwarded);
-  });
-  await new Promise<void>((resolve) => {
-    line.listen(0, '127.0.0.1', resolve);
-  });
-  origin = `http://127.0.0.1:${(line.address() as { port: number }).port}`;
+  await once(line.listen(0, '127.0.0.1'), 'listening');
 });
 afterEach(async () => {
   await profile.remove();
@@ -45,28 +41,25 @@ afterEach(async () => {
   await service.close();
 });
 
-it('a tab that is closed while it still starts does not sign out the other one', async () => {
+it('a tab that is closed while it still starts leaves the browser the cookie with which the others can go on', async () => {
+  const origin = `http://127.0.0.1:${(line.address() as AddressInfo).port}`;
   const anna = await TestClient.register(service.origin, 'Анна');
   const context = await profile.start();
   const page = context.pages()[0]!;
   await page.goto(origin);
   await logIn(page, anna.email, PASSWORD);
-  await keepRecoverySet(page);
-  await page.getByText(anna.email, { exact: true }).waitFor();
+  await workspaceMenu(page).waitFor();
 
-  answerMs = 3_000;
-  const reached = new Promise<void>((resolve) => {
-    renewed = resolve;
-  });
+  const renewed = once(renewals, 'renewed');
   const closed = await context.newPage();
   await closed.goto(origin);
-  await reached;
+  const [[cookie]] = await renewed;
   await closed.close();
-  await new Promise((resolve) => setTimeout(resolve, 31_000));
-  answerMs = 0;
-  // As every few minutes.
-  await page.evaluate("dispatchEvent(new Event('online'))");
-  await new Promise((resolve) => setTimeout(resolve, 3_000));
-  expect(await page.getByText('Сессия истекла').count()).toBe(0);
-  expect(await page.getByText(anna.email, { exact: true }).count()).toBe(1);
+  // Other requests of the tab are broken off by now.
+  await page.waitForTimeout(3_000);
+  renewals.emit('pass');
+  await waitUntil('the browser has the new cookie', async () =>
+    (await context.cookies()).some(({ name, value }) => cookie.startsWith(`${name}=${value};`)),
+  );
+  expect(await workspaceMenu(page).count()).toBe(1);
 });

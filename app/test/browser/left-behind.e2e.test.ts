@@ -42,8 +42,8 @@ it('lets the next user of a browser see nothing of whoever could not sign out an
   await page.context().setOffline(true);
   await signOut(page);
   await page.getByText('Не удалось подтвердить выход').waitFor();
-  // Nobody closes a window sooner.
-  await page.waitForTimeout(2_000);
+  // Too busy to hear that the window is closed.
+  await page.evaluate('setTimeout(() => { for (const end = Date.now() + 20_000; Date.now() < end; ); })');
   await profile.close();
 
   page = (await profile.start()).pages()[0]!;

@@ -78,8 +78,9 @@ export class AuthClient extends ApiClient {
     const headers: HeaderMap = options.requestId ? { 'X-Refresh-Request-Id': options.requestId } : {};
     const body = refreshToken ? { refreshToken } : {};
     const { timeoutMs: limitMs = REFRESH_TIMEOUT_MS, signal } = options;
-    // A tab that is closed meanwhile must still take the new cookie: the others can't go on for long with the old one.
-    const request = { limitMs, signal, keepalive: true };
+    // A browser must take the new cookie also if the tab is closed: the others can't go on for long with the old one. Without
+    // a cookie, nobody would keep what comes then.
+    const request = { limitMs, signal, keepalive: !refreshToken };
     return parseResponse(await this.postOnce('/auth/refresh', body, headers, request));
   }
 

@@ -24,8 +24,7 @@ test('a start ends the session that was to be left, but not the next one', () =>
   platform.offline.setLeaving(true);
   platform.saveSession('of the cookie');
   expect(platform.offline.isLeaving()).toBe(true);
-  platform.removeToken();
-  platform.saveSession('of a sign-in');
+  platform.offline.startOfflineSession('of a sign-in');
   expect(platform.offline.isLeaving()).toBe(false);
 });
 

@@ -8,7 +8,6 @@ import type {
 } from '../../../src/bridge/types';
 import { fetchAttachmentBlob } from '../../content/fetch-attachment-blob';
 import { savedFileName } from '../../content/media-files';
-import { readSessionClaims } from '../../core/access-token';
 import { waitForCryptoQuiet } from '../../e2ee/crypto-activity';
 import type { PlatformAdapter, PlatformCapabilities } from '../platform';
 import { CryptoStoreClient, SWEEP_INTERVAL_MS } from './crypto-store-client';
@@ -145,9 +144,6 @@ export class WebPlatformAdapter implements PlatformAdapter {
   }
 
   saveSession(accessToken: string): void {
-    // A sign-in by QR code waits for the history from here on, and the page may be loaded again meanwhile.
-    if (!this.session) offlineChats.setLeaving(false);
-    offlineChats.setCookieSession(readSessionClaims(accessToken)?.sessionId ?? null);
     this.session = { accessToken, refreshToken: '' };
   }
 

@@ -56,14 +56,12 @@ export interface SessionDependencies {
         | 'onOtherOfflineSession'
         | 'setLeaving'
         | 'isLeaving'
-        | 'cookieSession'
       >
     | undefined;
   openSavedAccount?: (() => Promise<SavedAccount>) | undefined;
 }
 
 const LAST_WORDS_MS = 15_000;
-const PAGE_LEFT_MS = 500;
 const UNSENT =
   'Последние сообщения, изменения и черновики ещё не отправлены. Подождите немного. Чтобы всё равно выйти, нажмите «Выйти» ещё раз.';
 
@@ -111,16 +109,19 @@ export class SessionController {
   private waiting: string | null = null;
   /** The epoch whose restore is under way. */
   private restoring: number | null = null;
-  /** The session that a browser's page finds as it opens. */
-  private readonly firstCookieSession: string | null | undefined;
+  /** Whether the last sign-out was one of all sessions. */
+  private endsAll = false;
   /** On the monotonic clock. */
   private userCheckedAt = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly services: SessionDependencies) {
-    this.firstCookieSession = services.offline?.cookieSession();
     this.waitForService();
     const authState = services.getSession() ? 'restoring' : 'unauthenticated';
     this.view = { ...SIGNED_OUT, account: null, authState };
+    // Whoever closes the page then doesn't expect to be signed in at the next start, or to leave drafts behind.
+    const leave = async () => this.wantsToLeave() && this.leaveAtOnce();
+    window.addEventListener('pagehide', leave);
+    beforeClosing(leave);
   }
 
   subscribe = (listener: () => void): (() => void) => {
@@ -203,7 +204,7 @@ export class SessionController {
     } catch (error) {
       if (epoch !== this.epoch) return;
       console.warn('[auth] session restore failed', error);
-      this.set({ connectionNotice: INTERRUPTED });
+      this.handleTransientFailure();
     } finally {
       if (this.restoring === epoch) this.restoring = null;
     }
@@ -250,12 +251,10 @@ export class SessionController {
   }
 
   /** The browser's one session now belongs to another tab. */
-  private readonly handleOtherTab = (): void => {
-    const { offline, refresher, getSession, removeToken } = this.services;
-    const sessionId = readSessionClaims(getSession()?.accessToken)?.sessionId ?? this.firstCookieSession;
-    // While nobody else has signed in, that tab needs the cookie which a refresh under way brings.
-    if (sessionId !== offline?.cookieSession()) refresher.cancel();
-    removeToken();
+  private readonly handleOtherTab = (isSignIn: boolean): void => {
+    // Otherwise that tab may go on, and needs the cookie which a refresh under way brings.
+    if (isSignIn) this.services.refresher.cancel();
+    this.services.removeToken();
     this.close(null);
   };
 
@@ -265,7 +264,7 @@ export class SessionController {
     if (!accessToken) return;
     const account = this.authorize(accessToken);
     if (offline?.isLeaving()) {
-      await this.leaveAtOnce(account);
+      await this.leaveAtOnce();
       return;
     }
     let user: User | null;
@@ -325,6 +324,7 @@ export class SessionController {
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
     this.waiting = null;
+    this.clearConnectionNotice();
     // First, since what starts with the workspace asks it for its chats.
     this.services.realtime.connect(accessToken);
     if (this.view.account) this.view.account.savedOnly = false;
@@ -340,7 +340,6 @@ export class SessionController {
   /** The sign-in screen stored a session. */
   handleAuthSuccess = async (accessToken: string, verificationEmailSent?: boolean): Promise<void> => {
     this.close(null);
-    this.services.offline?.setLeaving(false);
     this.services.offline?.startOfflineSession(accessToken);
     this.services.refresher.cancel();
     if (verificationEmailSent !== undefined) {
@@ -458,72 +457,44 @@ export class SessionController {
     });
   }
 
-  /** The account stays signed in here until the service has confirmed the sign-out. Returns whether it is signed out. */
-  logout = async (allSessions = false): Promise<boolean> => {
-    const { account } = this.view;
-    const isCurrent = this.remember();
-    // Whoever closes the page before that doesn't expect to be signed in at the next start, or to leave drafts behind.
-    const leaveAtOnce = async () => {
-      if (isCurrent()) await this.leaveAtOnce(account, allSessions);
-    };
-    const takeBack = beforeClosing(leaveAtOnce);
-    window.addEventListener('pagehide', leaveAtOnce);
-    const stop = () => {
-      takeBack();
-      window.removeEventListener('pagehide', leaveAtOnce);
-    };
-    try {
-      return await this.signOut(allSessions);
-    } finally {
-      // A browser that leaves the page breaks off its requests just before it says so.
-      setTimeout(() => this.afterConnectionNotice(stop), PAGE_LEFT_MS);
-    }
-  };
-
-  /** Whoever reads that the sign-out has failed may close the page instead of trying again. Others do something else first. */
-  private afterConnectionNotice(then: () => void): void {
-    const { connectionNotice } = this.view;
-    if (!connectionNotice) {
-      then();
-      return;
-    }
-    const unsubscribe = this.subscribe(() => {
-      if (this.view.connectionNotice === connectionNotice) return;
-      unsubscribe();
-      then();
-    });
+  /** Also after a sign-out that has failed, until the user does something else here. */
+  private wantsToLeave(): boolean {
+    const { signingOut, connectionNotice } = this.view;
+    return signingOut || (connectionNotice ?? INTERRUPTED) !== INTERRUPTED;
   }
 
-  /** Doesn't wait for the service. If it can't be told now, the next start tries again. */
-  private async leaveAtOnce(account: AccountServices | null, allSessions = false): Promise<void> {
-    const request = this.endSession(account, allSessions).catch(() => {});
+  /** Doesn't wait for the service. If it can't be told now, the next start of a browser tries again. */
+  private async leaveAtOnce(): Promise<void> {
+    const { account } = this.view;
+    const request = this.endSession(account).catch(() => {});
     this.services.webPush?.endAtOnce();
-    this.set({ signingOut: false });
-    this.discard(null);
     // Its services are closed last, or the request would be taken back.
+    account?.authorize(null);
     this.set({ account: null });
+    this.discard(null);
     clearAttachmentRegistry();
     await request;
     account?.close();
   }
 
-  private async endSession(account: AccountServices | null, allSessions: boolean): Promise<void> {
-    this.services.offline?.setLeaving(true);
+  private async endSession(account: AccountServices | null): Promise<void> {
     try {
-      await (allSessions ? account?.authApi.logoutAll() : account?.authApi.logoutSession());
+      await (this.endsAll ? account?.authApi.logoutAll() : account?.authApi.logoutSession());
     } catch (cause) {
       // The service has forgotten the session already.
       if (cause instanceof ApiError && cause.status === 401) return;
-      // Whoever has closed the page is signed out at the next start.
-      if (this.services.getSession()) this.services.offline?.setLeaving(false);
       throw new UserError(UNCONFIRMED, { cause });
     }
   }
 
-  private async signOut(allSessions: boolean): Promise<boolean> {
-    const { webPush, realtime, getSession } = this.services;
+  /** The account stays signed in here until the service has confirmed the sign-out. Returns whether it is signed out. */
+  logout = async (allSessions = false): Promise<boolean> => {
+    const { webPush, realtime, offline, getSession } = this.services;
     const { account, connectionNotice } = this.view;
     const isCurrent = this.remember();
+    this.endsAll = allSessions;
+    // First: a browser may break down, or be closed while it is too busy to say so.
+    offline?.setLeaving(true);
     this.set({ signingOut: true, connectionNotice: null });
     // The rest may take a while, and nobody hears on who has left.
     realtime.announceClosing();
@@ -532,7 +503,7 @@ export class SessionController {
       if (!allSessions && connectionNotice !== UNSENT) await this.finishAccount();
       if (isCurrent() && account) await webPush?.unbind(account.webPushApi);
       if (isCurrent()) {
-        await this.endSession(account, allSessions).catch((error) => {
+        await this.endSession(account).catch((error) => {
           if (isCurrent() && account && getSession()) void webPush?.rebind(account.webPushApi);
           throw error;
         });
@@ -541,15 +512,10 @@ export class SessionController {
       if (isCurrent()) this.set({ signingOut: false, connectionNotice: userErrorMessage(error) });
       if (getSession()) return false;
     }
-    // A user who has signed in meanwhile stays signed in; a session that only ended is left all the same.
-    if (isCurrent() || !getSession()) this.leave();
+    // A user who has signed in meanwhile stays signed in.
+    if (isCurrent()) this.discard(null);
     return true;
-  }
-
-  private leave(): void {
-    this.discard(null);
-    this.dropAccount();
-  }
+  };
 
   /** Another token for the running session; in a browser another tab may have signed in someone else. */
   handleRefreshedToken = (accessToken: string): void => {
@@ -585,14 +551,23 @@ export class SessionController {
   };
 
   handleRecovered = (): void => {
-    this.set({ connectionNotice: null });
+    this.handleConnected();
     window.dispatchEvent(new Event('nadri:session-refreshed'));
   };
 
-  handleTransientFailure = (): void => this.set({ connectionNotice: INTERRUPTED });
+  handleConnected = (): void => {
+    if (!this.wantsToLeave()) this.set({ connectionNotice: null });
+  };
 
+  handleTransientFailure = (): void => {
+    if (!this.wantsToLeave()) this.set({ connectionNotice: INTERRUPTED });
+  };
+
+  /** The user goes on here. */
   clearConnectionNotice = (): void => {
-    if (this.view.connectionNotice) this.set({ connectionNotice: null });
+    if (!this.view.connectionNotice) return;
+    if (this.wantsToLeave()) this.services.offline?.setLeaving(false);
+    this.set({ connectionNotice: null });
   };
 
   private discard(sessionMessage: string | null): void {
@@ -602,16 +577,16 @@ export class SessionController {
     this.close(sessionMessage);
   }
 
-  /** Ends whatever there was, but keeps the services of the account for its next sign-in. */
+  /** Ends whatever there was, but keeps the services of the account for its next sign-in, unless its user wants to leave. */
   private close(sessionMessage: string | null): void {
-    const { signingOut } = this.view;
+    const isLeft = this.wantsToLeave();
     this.epoch += 1;
     this.waiting = null;
     this.view.account?.authorize(null);
     this.services.telemetry.authorize(null);
     this.services.realtime.disconnect();
-    this.set({ ...SIGNED_OUT, sessionMessage });
+    this.set({ ...SIGNED_OUT, sessionMessage: isLeft ? null : sessionMessage });
     // A sign-out that is refused now would be repeated with the token of the next session.
-    if (signingOut) this.dropAccount();
+    if (isLeft) this.dropAccount();
   }
 }

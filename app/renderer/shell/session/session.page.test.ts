@@ -64,7 +64,6 @@ const stored = { accessToken: 'access', refreshToken: 'refresh' };
 const offlineSession = () => ({
   startOfflineSession: vi.fn(),
   joinOfflineSession: vi.fn(),
-  cookieSession: () => null,
   endOfflineSession: vi.fn(),
   onOtherOfflineSession: () => () => {},
   setLeaving: vi.fn(),
@@ -658,6 +657,7 @@ it.each([
 
 it.each([
   ['closed the tab without a connection', 'leave'],
+  ['was told that the sign-out had failed, and closed a browser too busy to tell the page', 'fail'],
   ['was told that the sign-in had failed', 'enter'],
 ])('opens nothing for the next user of a browser whose last one %s', async (_, what) => {
   let isLeaving = false;
@@ -673,12 +673,10 @@ it.each([
   const lost = new TypeError('Failed to fetch');
   if (what === 'enter') before.authApi.me.mockRejectedValueOnce(lost);
   await left.handleAuthSuccess(tokenOf('anna'));
-  if (what === 'leave') {
-    before.authApi.logoutSession.mockRejectedValue(lost);
-    void left.logout();
-    window.dispatchEvent(new Event('pagehide'));
-    await vi.advanceTimersByTimeAsync(0);
-  }
+  before.authApi.logoutSession.mockRejectedValue(lost);
+  if (what !== 'enter') void left.logout();
+  if (what === 'leave') window.dispatchEvent(new Event('pagehide'));
+  await vi.advanceTimersByTimeAsync(0);
 
   // The browser still has the cookie.
   for (const start of ['without the service', 'with a lost request', 'at last']) {
@@ -697,17 +695,18 @@ it.each([
   }
 });
 
-it.each([
-  ['closes the page instead of trying again', 0, true],
-  ['has gone on', 1, false],
-])('signs out whoever was told that it has failed, and %s', async (_, dismissals, isOut) => {
+it.each<[string, (session: SessionController) => void, boolean]>([
+  ['closes the page instead of trying again', () => {}, true],
+  ['closes it when the connection is back', (session) => session.handleRecovered(), true],
+  ['has gone on', (session) => session.clearConnectionNotice(), false],
+])('signs out whoever was told that it has failed, and %s', async (_, before, isOut) => {
   const { authApi, services } = controller(stored);
   const session = new SessionController(services);
   await session.handleAuthSuccess(tokenOf('anna'));
   authApi.logoutSession.mockRejectedValue(new TypeError('Failed to fetch'));
   expect(await session.logout()).toBe(false);
   await vi.advanceTimersByTimeAsync(10_000);
-  for (let i = 0; i < dismissals; i++) session.clearConnectionNotice();
+  before(session);
   window.dispatchEvent(new Event('pagehide'));
   expect(services.getSession() === null).toBe(isOut);
 });

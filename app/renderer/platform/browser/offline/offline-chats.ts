@@ -1,13 +1,11 @@
 import { offlineCacheOperation, verifyOfflineAccount } from './offline-cache';
 import {
-  cookieSession,
   currentOfflineFence,
   endOfflineSession,
   isLeaving,
   joinOfflineSession,
   offlineAccountUserId,
   onOtherOfflineSession,
-  setCookieSession,
   setLeaving,
   startOfflineSession,
 } from './offline-fence';
@@ -20,8 +18,6 @@ export const offlineChats = {
   onOtherOfflineSession,
   setLeaving,
   isLeaving,
-  setCookieSession,
-  cookieSession,
   joinOfflineSession,
   offlineAccountUserId,
   verifyOfflineAccount,

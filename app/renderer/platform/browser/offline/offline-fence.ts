@@ -1,4 +1,5 @@
 import { isLooseId } from '@nadri/shared/e2ee/identifiers';
+import { readSessionClaims } from '../../../core/access-token';
 import { readLocalText, writeLocalText } from '../local-text';
 
 /**
@@ -18,14 +19,13 @@ const ACCOUNT_KEY = 'nadri:offline-account:v1';
  */
 const LEAVING_KEY = 'nadri:signing-out:v2';
 
-/** The session of the service that the browser's cookie stands for. */
-const COOKIE_KEY = 'nadri:cookie-session:v1';
-
-/** The session that this tab belongs to. */
+/** The mark of the session that this tab belongs to. */
 let ownSession: string | null = null;
-let startedWith: string | null = null;
 
 const sessionOf = (fence: string | null): string | null => fence && JSON.parse(fence)[0];
+
+/** A mark begins with the id of the service's session, for which the browser has its cookie, and ends anew with each end. */
+const signInOf = (session: string | null) => session?.split('/')[0];
 
 /** Null without a session, or where the browser has no storage. */
 function readOfflineFence(): string | null {
@@ -39,7 +39,7 @@ function readOfflineFence(): string | null {
 
 /** The fence of this tab's session, which begins when there is none. Null once another tab has begun the next one. */
 export function currentOfflineFence(): string | null {
-  const fence = readOfflineFence() ?? startOfflineSession();
+  const fence = readOfflineFence() ?? begin(crypto.randomUUID());
   const session = sessionOf(fence);
   ownSession ??= session;
   return session === ownSession ? fence : null;
@@ -48,22 +48,28 @@ export function currentOfflineFence(): string | null {
 export const isCurrentOfflineFence = (fence: string | null): boolean =>
   !!fence && fence === readOfflineFence();
 
-/**
- * Forgets the account of the session before, and signs other tabs out. Only once for the token of a sign-in: by QR code
- * somebody is let in before the history is there, and may have opened other tabs meanwhile.
- */
-export function startOfflineSession(accessToken: string | null = null): string | null {
-  if (accessToken && accessToken === startedWith) return readOfflineFence();
-  startedWith = accessToken;
-  ownSession = crypto.randomUUID();
+/** Forgets the account of the session before, and signs other tabs out. */
+function begin(session: string): string | null {
+  ownSession = session;
   try {
     // Works with a full storage, too.
     localStorage.removeItem(ACCOUNT_KEY);
-    localStorage.setItem(SESSION_KEY, ownSession);
+    localStorage.setItem(SESSION_KEY, session);
   } catch {
     return null;
   }
   return readOfflineFence();
+}
+
+/**
+ * Somebody has signed in. Those who were let in by a QR code do so again once they have their history, and may have
+ * opened other tabs meanwhile.
+ */
+export function startOfflineSession(accessToken?: string): string | null {
+  setLeaving(false);
+  const signIn = readSessionClaims(accessToken)?.sessionId ?? crypto.randomUUID();
+  const fence = readOfflineFence();
+  return signIn === signInOf(sessionOf(fence)) ? fence : begin(signIn);
 }
 
 /** This tab goes over to the session that another one has begun, and doesn't hear of it any more. */
@@ -73,17 +79,15 @@ export function joinOfflineSession(): void {
 
 /** Ends the session of this tab, unless another one has begun. */
 export function endOfflineSession(): void {
-  if (ownSession && ownSession === sessionOf(readOfflineFence())) startOfflineSession();
+  if (ownSession && ownSession === sessionOf(readOfflineFence())) {
+    begin(`${signInOf(ownSession)}/${crypto.randomUUID()}`);
+  }
 }
 
 /** Without storage, other tabs call the session expired. */
 export const setLeaving = (isLeaving: boolean): void => writeLocalText(LEAVING_KEY, isLeaving ? '1' : null);
 
 export const isLeaving = (): boolean => readLocalText(LEAVING_KEY) !== null;
-
-export const setCookieSession = (sessionId: string | null): void => writeLocalText(COOKIE_KEY, sessionId);
-
-export const cookieSession = (): string | null => readLocalText(COOKIE_KEY);
 
 export function offlineAccountUserId(): string | null {
   try {
@@ -105,11 +109,16 @@ export function renewCacheFence(): string | null {
   return readOfflineFence();
 }
 
-/** Calls the listener when another tab has begun a session. Returns a function that unsubscribes it. */
-export function onOtherOfflineSession(listener: () => void): () => void {
+/**
+ * Calls the listener when another tab has begun or ended a session, with whether somebody has signed in there. Returns a
+ * function that unsubscribes it.
+ */
+export function onOtherOfflineSession(listener: (isSignIn: boolean) => void): () => void {
   currentOfflineFence();
   const handle = ({ key }: StorageEvent) => {
-    if (key === SESSION_KEY && ownSession && sessionOf(readOfflineFence()) !== ownSession) listener();
+    const session = sessionOf(readOfflineFence());
+    if (key !== SESSION_KEY || !ownSession || session === ownSession) return;
+    listener(signInOf(session) !== signInOf(ownSession));
   };
   window.addEventListener('storage', handle);
   return () => window.removeEventListener('storage', handle);
