@@ -1,5 +1,6 @@
 import type { Community } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { playDice } from '../testing/play-dice';
 import { Communities, openChannelOf, openCommunityOf } from './communities';
 import { quietPage } from './testing/quiet-page';
 
@@ -14,15 +15,6 @@ afterEach(() => {
 
 const pause = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
-
-/** The same numbers for the same seed. */
-function playDice(seed: number): (sides: number) => number {
-  let state = seed;
-  return (sides) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % sides;
-  };
-}
 
 /** A community at the service, as one of its members sees it. */
 class PlayedCommunity {
