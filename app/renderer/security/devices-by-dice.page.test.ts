@@ -26,6 +26,12 @@ class PlayedService {
   readonly requests: TransferRequest[] = [];
 
   find = (id: string | undefined) => this.requests.find((one) => one.id === id)!;
+
+  get open() {
+    return this.requests.filter(
+      (one) => isRequestActive(one) && this.devices.get(one.deviceId) !== 'revoked',
+    );
+  }
 }
 
 /** One installation: what it has stored, and its window while that is open. */
@@ -109,13 +115,14 @@ class PlayedComputer {
     consumeTransfer: (code?: string) =>
       this.ask((service) => {
         const request = service.find(this.pending?.id);
+        if (this.status === 'revoked') return { ...request, status: 'declined' };
         if (!code || request.status !== 'accepted') return request;
-        if (code !== request.envelopeDigest || this.status !== 'active') throw refusal(403);
+        if (code !== request.envelopeDigest) throw refusal(403);
         request.status = 'completed';
         Object.assign(this, { hasHistory: true, pending: null });
         return { completed: true };
       }),
-    pending: () => this.ask(({ requests }) => requests.filter(isRequestActive), true),
+    pending: () => this.ask((service) => service.open, true),
     decide: ({ id }: TransferRequest, isAccepted: boolean) =>
       this.ask((service) => {
         const { status, deviceId } = service.find(id);
@@ -185,9 +192,7 @@ test('whatever happens, each computer says in the end whether it is let in, and 
     }
     for (const computer of computers) Object.assign(computer, { isCut: false }).open();
     await vi.advanceTimersByTimeAsync(60_000);
-    const isAsking = computers.some(
-      ({ pending }) => pending && service.find(pending.id).status === 'pending',
-    );
+    const isAsking = service.open.some(({ status }) => status === 'pending');
     for (const { status, hasHistory, pending, screen, close } of computers) {
       const { needsTrust, busy, incomingRequest, outgoingRequest } = screen!;
       const waitsInVain = outgoingRequest?.status === 'accepted' && status === 'revoked';

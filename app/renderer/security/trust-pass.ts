@@ -277,7 +277,7 @@ export class TrustPass {
   /** Returns whether this device may go on with what only trusted ones do. */
   private async followOwnRequest(id: string, deviceTrusted: boolean): Promise<boolean> {
     const { services, transport, run } = this;
-    const request = await this.readOwnRequest(id, deviceTrusted);
+    const request = await this.readOwnRequest(id);
     if (request === 'completed') {
       if (this.isOver) return false;
       this.connect();
@@ -310,23 +310,14 @@ export class TrustPass {
   }
 
   /** Undefined for a request that has never reached the service. */
-  private async readOwnRequest(
-    id: string,
-    deviceTrusted: boolean,
-  ): Promise<TransferRequest | 'completed' | undefined> {
-    const { outgoingRequest } = this.state.getState();
-    const known = outgoingRequest?.id === id ? outgoingRequest : undefined;
+  private async readOwnRequest(id: string): Promise<TransferRequest | 'completed' | undefined> {
     try {
       const answer = await this.transport.consumeTransfer();
-      if ('completed' in answer) return 'completed';
-      // It was accepted before this pass has asked for the devices, so this one was revoked since.
-      const isRevoked = !deviceTrusted && answer.status === 'accepted' && known && known.status !== 'pending';
-      return isRevoked ? { ...answer, status: 'declined' } : answer;
+      return 'completed' in answer ? 'completed' : answer;
     } catch (error) {
-      const status = apiFailureStatus(error);
-      if (status === 403 && known) return { ...known, status: 'declined' };
-      if (status !== 404) throw error;
-      return known && { ...known, status: 'expired' };
+      if (apiFailureStatus(error) !== 404) throw error;
+      const { outgoingRequest } = this.state.getState();
+      return outgoingRequest?.id === id ? { ...outgoingRequest, status: 'expired' } : undefined;
     }
   }
 

@@ -28,6 +28,8 @@ test.each([false, true])(
     expect(laptop.state).toMatchObject({ outgoingRequest: { status: 'accepted' } });
 
     await trustOf(anna).revokeDevice((await laptop.device.transport.identity()).id);
+    await home.pass();
+    expect(home.state).toMatchObject({ transferPreparing: false, transferCode: '' });
     if (isRestarted) {
       laptop.stop();
       laptop.device.restart();
@@ -47,3 +49,14 @@ test.each([false, true])(
     laptop.stop();
   },
 );
+
+test('a computer that was let in by one that is revoked since waits for no history from there', async () => {
+  const { device: anna } = await begin(world, 'Анна');
+  const phone = await world.addDevice(anna);
+  const laptop = await signIn(world, anna);
+  const request = await trustOf(laptop).createTransfer();
+  await trustOf(phone).decide(request, true, await trustOf(phone).fingerprint(request));
+  await trustOf(anna).revokeDevice((await phone.transport.identity()).id);
+  expect(await trustOf(laptop).consumeTransfer()).toMatchObject({ status: 'declined' });
+  expect((await trustOf(laptop).createTransfer()).id).not.toBe(request.id);
+});

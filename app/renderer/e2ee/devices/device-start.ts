@@ -100,8 +100,7 @@ export class DeviceStart {
     // It was never sent or has ended: the screens offer to ask again.
     if (!request) return true;
     this.transfers.assertOwnTransfer(request, pending, me);
-    // It may have been revoked since.
-    if (request.status === 'accepted' && (await this.devices.ownPlace()).isActive) {
+    if (request.status === 'accepted') {
       await this.devices.ensureRecoveryKey();
       await this.log.keyPackages.ensureKeyPackage();
     }

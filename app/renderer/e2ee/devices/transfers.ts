@@ -58,8 +58,18 @@ export class Transfers {
     private readonly backups: Backups,
   ) {}
 
-  readTransfer(id: string): Promise<TransferRequest> {
-    return this.link.request('GET', transferPath(id));
+  async readTransfer(id: string): Promise<TransferRequest> {
+    const request = await this.link.request<TransferRequest>('GET', transferPath(id));
+    return (await this.isPossible(request)) ? request : { ...request, status: 'declined' };
+  }
+
+  /** The service keeps a request open when the device that asks, or the one that has let it in, is revoked. */
+  private async isPossible({ status, deviceId, authorizerDeviceId }: TransferRequest): Promise<boolean> {
+    if (status !== 'pending' && status !== 'accepted') return true;
+    const { devices } = await this.log.rosters.ownRoster();
+    return !devices.some(
+      (device) => device.status === 'revoked' && [deviceId, authorizerDeviceId].includes(device.id),
+    );
   }
 
   /** Undefined when the service doesn't know the request. */
@@ -230,7 +240,10 @@ export class Transfers {
 
   /** The requests that the account's devices wait with. */
   async pending(): Promise<TransferRequest[]> {
-    const requests = await this.link.signedRequest<TransferRequest[]>('GET', '/crypto/transfers');
+    const requests: TransferRequest[] = [];
+    for (const request of await this.link.signedRequest<TransferRequest[]>('GET', '/crypto/transfers')) {
+      if (await this.isPossible(request)) requests.push(request);
+    }
     const { removed } = await this.link.store.transfer_cleanup({
       activeIds: requests.map(({ id }) => id),
     });
