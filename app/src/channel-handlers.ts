@@ -50,6 +50,7 @@ export function createChannelHandlers(shell: Shell): ChannelHandlers {
     'updater:check': () => updates.check('manual'),
     'updater:download': () => updates.download(),
     'updater:install': () => updates.install(),
+    'updater:postpone': () => updates.postpone(),
     'updater:dismiss-post-update-summary': () => updates.dismissPostUpdateSummary(),
     'updater:ui-delivered': (stage, targetVersion) => updates.reportUiDelivered(stage, targetVersion),
 

@@ -81,6 +81,11 @@ export interface UpdateService {
   download(): Promise<DesktopUpdateState>;
   /** Installs a downloaded update; does nothing in any other stage. */
   install(): void;
+  /**
+   * The user has begun what a restart would cut off. What was downloaded is offered again, and otherwise installed when
+   * they quit.
+   */
+  postpone(): void;
   /** The recovery kit is no longer shown: an install that it held up runs now. */
   recoveryScreenClosed(): void;
   dismissPostUpdateSummary(): DesktopUpdateState;

@@ -174,6 +174,8 @@ export interface PlatformAdapter {
   checkForUpdates(): Promise<DesktopUpdateState>;
   downloadUpdate(): Promise<DesktopUpdateState>;
   installUpdate(): Promise<void>;
+  /** A call begins: no update that is on its way restarts the application. */
+  postponeUpdate(): void;
   dismissPostUpdateSummary(): Promise<DesktopUpdateState>;
   onUpdateState: Subscription<[state: DesktopUpdateState]>;
   /** The user has seen this stage, so the system need not show a notification. */

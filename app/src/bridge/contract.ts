@@ -92,6 +92,7 @@ export const channels = {
   'updater:check': { kind: 'request', answer: type<DesktopUpdateState>() },
   'updater:download': { kind: 'request', answer: type<DesktopUpdateState>() },
   'updater:install': { kind: 'request' },
+  'updater:postpone': { kind: 'one-way' },
   'updater:dismiss-post-update-summary': { kind: 'request', answer: type<DesktopUpdateState>() },
   'updater:ui-delivered': {
     kind: 'one-way',

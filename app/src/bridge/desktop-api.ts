@@ -118,6 +118,7 @@ export function createDesktopApi(
     checkForUpdates: () => request('updater:check'),
     downloadUpdate: () => request('updater:download'),
     installUpdate: () => request('updater:install'),
+    postponeUpdate: () => send('updater:postpone'),
     dismissPostUpdateSummary: () => request('updater:dismiss-post-update-summary'),
     onUpdateState: listenTo('updater:state'),
     reportUpdateUiDelivered: (stage: UpdateStage, targetVersion?: string) =>

@@ -10,6 +10,7 @@ export const REFUSALS: Record<ChannelName, { stranger: unknown; malformed?: [unk
   'updater:check': { stranger: NOTHING },
   'updater:download': { stranger: NOTHING },
   'updater:install': { stranger: NOTHING },
+  'updater:postpone': { stranger: NOTHING },
   'updater:dismiss-post-update-summary': { stranger: NOTHING },
   'updater:ui-delivered': { stranger: NOTHING, malformed: [[['checking'], NOTHING]] },
   'crypto:recovery-screen': { stranger: NOTHING, malformed: [[['yes'], NOTHING]] },

@@ -33,6 +33,7 @@ export function createTestServices(viewer: { image: PlatformWindow | null; strea
       check: later('updates.check', updateState),
       download: later('updates.download', updateState),
       install: note('updates.install'),
+      postpone: note('updates.postpone'),
       recoveryScreenClosed: note('updates.recoveryScreenClosed'),
       dismissPostUpdateSummary: note('updates.dismissPostUpdateSummary', updateState),
       reportUiDelivered: note('updates.reportUiDelivered'),

@@ -133,6 +133,15 @@ test.each<[string, (application: Application) => void]>([
   expect(installed).toEqual([]);
 });
 
+test('a call that is accepted during the download is not cut off, and the next start is the new version', async () => {
+  const { call, installed, platform } = await startWithOffer();
+  const downloading = call('updater:download');
+  call('updater:postpone');
+  expect((await downloading).stage).toBe('available');
+  platform.app.quit();
+  await vi.waitFor(() => expect(installed).toEqual(['1.1.0']));
+});
+
 test('who quits right after the download gets the update, but no new window', async () => {
   const { call, installed, platform } = await startWithOffer();
   await call('updater:download');

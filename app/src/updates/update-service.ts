@@ -33,7 +33,7 @@ export interface UpdateServiceOptions {
 export class Updates implements UpdateService {
   private readonly lifecycle: UpdaterLifecycle;
   private readonly versionState: VersionStateFile;
-  /** The running download is to be installed as soon as it is complete. */
+  /** The download is to be installed as soon as it is complete, which restarts the application. */
   private installAfterDownload = false;
   /** The application was asked to quit for the update. Still true later means that it refused. */
   private installRequested = false;
@@ -118,6 +118,7 @@ export class Updates implements UpdateService {
         percent: 100,
         message: undefined,
       });
+      if (!this.installAfterDownload) this.postpone();
       setTimeout(() => {
         if (this.installAfterDownload) void this.quitAndInstall();
       }, INSTALL_DELAY_MS);
@@ -126,6 +127,13 @@ export class Updates implements UpdateService {
       this.recordError('download', error, DOWNLOAD_FAILED_MESSAGE);
     }
     return this.state();
+  }
+
+  postpone(): void {
+    this.installAfterDownload = false;
+    const { stage, availableVersion, releaseName, releaseNotes } = this.state();
+    if (stage === 'downloaded' && availableVersion)
+      this.lifecycle.available(availableVersion, releaseName, releaseNotes);
   }
 
   install(): void {
@@ -161,7 +169,7 @@ export class Updates implements UpdateService {
       return;
     }
     // A quit that is under way installs the update as well, but the user did not ask for a restart.
-    if (this.context.quitReason() !== null) return;
+    if (this.context.quitReason() !== null || !this.installAfterDownload) return;
     this.context.beginUpdateQuit();
     this.context.platform.app.quit({ restarts: true });
   }

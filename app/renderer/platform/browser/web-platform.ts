@@ -336,6 +336,8 @@ export class WebPlatformAdapter implements PlatformAdapter {
 
   async installUpdate(): Promise<void> {}
 
+  postponeUpdate(): void {}
+
   async dismissPostUpdateSummary() {
     return UPDATE_STATE;
   }

@@ -18,6 +18,7 @@ class Surroundings {
   /** Joining a voice channel takes until it is left again. */
   isSlow = false;
   private arrive = () => {};
+  postponedUpdates = 0;
   isInCallElsewhere = false;
   /** Plays another tab that takes the place of this one. */
   loseTab: (() => void) | null = null;
@@ -96,6 +97,7 @@ class Surroundings {
         onMicrophoneToggle: key('toggle'),
         onHiddenToTray: key('hide'),
         showNotification: async ({ body }) => !!this.shown.push(body),
+        postponeUpdate: () => this.postponedUpdates++,
       },
       tab: {
         take: (onTaken) => {
@@ -152,6 +154,8 @@ it('leaves the voice channel before it accepts a call, and asks until the choice
   world.activity = 'conflict';
   await world.sessions.acceptIncomingCall();
   expect(world.done).toEqual(['leave', 'accept', 'leave', 'accept']);
+  // Otherwise its restart would cut the call off.
+  expect(world.postponedUpdates).toBe(2);
 });
 
 it('closes a question that has become pointless', async () => {

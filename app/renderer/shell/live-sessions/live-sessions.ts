@@ -46,7 +46,12 @@ export interface LiveSessionsServices {
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'voiceSnapshot'>;
   readonly platform: Pick<
     PlatformAdapter,
-    'onPushToTalkStart' | 'onPushToTalkEnd' | 'onMicrophoneToggle' | 'onHiddenToTray' | 'showNotification'
+    | 'onPushToTalkStart'
+    | 'onPushToTalkEnd'
+    | 'onMicrophoneToggle'
+    | 'onHiddenToTray'
+    | 'showNotification'
+    | 'postponeUpdate'
   >;
   /** Missing where there are no voice channels. */
   readonly voice?: VoiceSession | undefined;
@@ -178,7 +183,11 @@ export class LiveSessions implements AccountPart {
     await this.leaveVoiceFor(
       'accept_call_from_voice_channel',
       // Not awaited: accepting may first have to ask for the microphone.
-      () => isStillRinging() && void this.call.accept(),
+      () => {
+        if (!isStillRinging()) return;
+        this.services.platform.postponeUpdate();
+        void this.call.accept();
+      },
       isStillRinging,
     );
   }
