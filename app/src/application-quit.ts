@@ -41,6 +41,11 @@ export class ApplicationQuit {
     return this.isRecoveryScreenShown;
   }
 
+  /** The page does its last work, which neither a second click nor the system cuts short. The quit goes on by itself. */
+  get isPageFinishing(): boolean {
+    return this.waiting.size > 0;
+  }
+
   setRecoveryScreen(isShown: boolean): void {
     if (isShown === this.isRecoveryScreenShown) return;
     this.isRecoveryScreenShown = isShown;
@@ -92,7 +97,7 @@ export class ApplicationQuit {
       this.options.showRecoveryGuard();
       return;
     }
-    if (!this.currentReason) {
+    if (!this.currentReason || this.isPageFinishing) {
       event.preventDefault();
       this.request(this.options.isPackaged ? 'application_menu' : 'development');
       return;

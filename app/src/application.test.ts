@@ -116,7 +116,7 @@ describe('starting', () => {
     const { main } = await start({
       argv: ['--autostart'],
       prepare: (platform) => {
-        platform.onKeyRequest = () => platform.emit('second-instance', ['nadri']);
+        platform.onKeyRequest = () => void platform.emit('second-instance', ['nadri']);
       },
     });
     expect(main().isVisible).toBe(true);

@@ -64,9 +64,12 @@ export async function startApplication(options: ApplicationOptions): Promise<App
     app,
     () => mainWindow.current,
     (argv) => {
+      // After an update the application starts anyway, and must be the first to do so.
+      if (quit.reason && quit.reason !== 'update') return false;
       startsHidden &&= isBackgroundLaunch(argv);
       links.openFrom(argv);
       if (updateChecksEnabled && !isAutostartLaunch(argv)) void services.updates.check('foreground');
+      return true;
     },
     isBackgroundLaunch,
   );
@@ -124,7 +127,8 @@ export async function startApplication(options: ApplicationOptions): Promise<App
         mainWindow.send('app-close:requested');
         return;
       }
-      closeRequests.handleCloseRequest(event);
+      if (quit.isPageFinishing) event.preventDefault();
+      else closeRequests.handleCloseRequest(event);
     },
     onPageGone: () => {
       closeRequests.dropPageDialog();

@@ -8,13 +8,15 @@ import { showMainWindow } from './app-lifecycle';
 export async function registerSingleInstance(
   application: Pick<PlatformApp, 'requestSingleInstance' | 'onSecondInstance' | 'quit'>,
   mainWindow: () => PlatformWindow | null,
-  onSecondInstance: (argv: string[]) => void,
+  /** Returns false when the later launch is to wait for the end of this process, and then to take its place. */
+  onSecondInstance: (argv: string[]) => boolean,
   isBackgroundLaunch: (argv: string[]) => boolean = () => false,
 ): Promise<boolean> {
   // Subscribed first: a later launch may hand over its command line as soon as the lock is taken.
   const unsubscribe = application.onSecondInstance((argv) => {
-    onSecondInstance(argv);
+    if (!onSecondInstance(argv)) return false;
     if (!isBackgroundLaunch(argv)) showMainWindow(mainWindow());
+    return true;
   });
   if (await application.requestSingleInstance()) return true;
   unsubscribe();

@@ -179,8 +179,8 @@ export class MemoryPlatform implements DesktopPlatform {
     };
   }
 
-  emit(event: string, ...args: unknown[]): void {
-    this.appEvents.get(event)?.call(...args);
+  emit(event: string, ...args: unknown[]): unknown[] {
+    return this.appEvents.get(event)?.call(...args) ?? [];
   }
 
   readonly app = {

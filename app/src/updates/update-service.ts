@@ -171,7 +171,7 @@ export class Updates implements UpdateService {
     // A quit that is under way installs the update as well, but the user did not ask for a restart.
     if (this.context.quitReason() !== null || !this.installAfterDownload) return;
     this.context.beginUpdateQuit();
-    this.context.platform.app.quit({ restarts: true });
+    this.context.platform.app.quit();
   }
 
   private async finishQuit(): Promise<void> {

@@ -77,7 +77,6 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
     !headless || setup.fakeMedia === true,
   );
   const lifecycle = new AppLifecycle({
-    refuseLaterStarts: () => system.singleInstance.refuse(),
     closeWindows: () => windows.closeAll(),
     closeEngine: async () => {
       windows.detach();
@@ -162,7 +161,7 @@ export function createDesktopPlatform(setup: PlatformSetup): CreatedPlatform {
     },
     onSecondInstance: (listener) => system.singleInstance.onSecondInstance(listener),
     start,
-    quit: (options) => lifecycle.quit(options),
+    quit: () => lifecycle.quit(),
     onBeforeQuit: (listener) => lifecycle.events.on('before-quit', listener),
     onWillQuit: (listener) => lifecycle.events.on('will-quit', listener),
     onAllWindowsClosed: (listener) => lifecycle.events.on('all-windows-closed', listener),

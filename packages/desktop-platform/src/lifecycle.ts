@@ -5,7 +5,6 @@ import type { CancellableEvent } from './platform';
 const WILL_QUIT_MS = 60_000;
 
 interface LifecycleParts {
-  refuseLaterStarts(): void;
   closeWindows(): void;
   closeEngine(): Promise<void>;
   exit(code: number): void;
@@ -26,13 +25,11 @@ export class AppLifecycle {
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, this.#onSignal);
   }
 
-  quit({ restarts } = { restarts: false }): void {
+  quit(): void {
     if (this.#quitting) return;
     const event = cancellableEvent();
     this.events.emit('before-quit', event);
-    if (event.defaultPrevented) return;
-    if (!restarts) this.parts.refuseLaterStarts();
-    void this.#end(0);
+    if (!event.defaultPrevented) void this.#end(0);
   }
 
   allWindowsClosed(): void {

@@ -50,16 +50,16 @@ export interface PlatformApp {
    * Touches nothing else in that folder.
    */
   requestSingleInstance(): Promise<boolean>;
-  /** Another start handed over its command line. */
-  onSecondInstance(listener: (argv: string[], workingDirectory: string) => void): Unsubscribe;
+  /**
+   * Another start hands over its command line. While the listener returns false, that start waits for the end of this
+   * application, and then goes on.
+   */
+  onSecondInstance(listener: (argv: string[], workingDirectory: string) => boolean): Unsubscribe;
   /** Starts the page engine. Windows may be opened once it resolves. */
   start(options: EngineOptions): Promise<void>;
   readonly isReady: boolean;
-  /**
-   * Raises before-quit; unless called off, closes all windows, raises will-quit and ends the process. A start
-   * of the application meanwhile waits for that, or ends when the application `restarts` anyway.
-   */
-  quit(options?: { restarts: boolean }): void;
+  /** Raises before-quit; unless called off, closes all windows, raises will-quit and ends the process. */
+  quit(): void;
   onBeforeQuit(listener: (event: CancellableEvent) => void): Unsubscribe;
   /** The quit is final. The process ends when the returned promises have settled, at the latest after a minute. */
   onWillQuit(listener: () => void | Promise<void>): Unsubscribe;

@@ -48,7 +48,7 @@ test('a second start hands over its command line, also in a folder with a very l
   const long = join(folder, 'п'.repeat(100), 'q'.repeat(100));
   const first = newLock(long);
   const received: unknown[] = [];
-  first.onSecondInstance((argv, workingDirectory) => received.push([argv, workingDirectory]));
+  first.onSecondInstance((argv, workingDirectory) => received.push([argv, workingDirectory]) > 0);
   expect(await first.request(['app'], '/')).toBe(true);
   const argv = ['app', 'nadri://invite/ключ\n'];
   expect(await newLock(long).request(argv, '/home')).toBe(false);
@@ -72,13 +72,10 @@ test('after a crash exactly one of several starters takes the lock over', async 
 
 test('a start during the end of the first waits for it and then takes over', async () => {
   const first = newLock();
-  const received: unknown[] = [];
-  first.onSecondInstance((argv) => received.push(argv));
+  first.onSecondInstance(() => false);
   await first.request(['app'], '/');
-  first.refuse();
   const second = newLock().request(['app'], '/');
   await new Promise((resolve) => setTimeout(resolve, 200));
   await first.close();
   expect(await second).toBe(true);
-  expect(received).toEqual([]);
 });

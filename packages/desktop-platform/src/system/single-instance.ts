@@ -19,14 +19,13 @@ type Handover = 'accepted' | 'nobody' | 'silent';
 
 /** The lock is a socket in the user data folder; connecting to it hands over a command line. */
 export class SocketInstanceLock implements SingleInstance {
-  #events = new Emitter<{ second: (argv: string[], workingDirectory: string) => void }>();
+  #events = new Emitter<{ second: (argv: string[], workingDirectory: string) => boolean }>();
   #server: Server | null = null;
   #folder: number | null = null;
-  #isEnding = false;
 
   constructor(private readonly folder: () => string) {}
 
-  onSecondInstance(listener: (argv: string[], workingDirectory: string) => void): Unsubscribe {
+  onSecondInstance(listener: (argv: string[], workingDirectory: string) => boolean): Unsubscribe {
     return this.#events.on('second', listener);
   }
 
@@ -52,10 +51,6 @@ export class SocketInstanceLock implements SingleInstance {
     }
     this.#closeFolder();
     return false;
-  }
-
-  refuse(): void {
-    this.#isEnding = true;
   }
 
   async close(): Promise<void> {
@@ -101,9 +96,10 @@ export class SocketInstanceLock implements SingleInstance {
       if (!text.endsWith('\n')) return;
       const start = parseStart(text);
       text = '';
-      if (!start || !this.#server || this.#isEnding) return void socket.destroy();
-      socket.end('ok\n');
-      this.#events.emit('second', start.argv, start.workingDirectory);
+      if (!start || !this.#server) return void socket.destroy();
+      const isRefused = this.#events.emit('second', start.argv, start.workingDirectory).includes(false);
+      if (isRefused) socket.destroy();
+      else socket.end('ok\n');
     });
   }
 

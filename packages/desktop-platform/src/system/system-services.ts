@@ -49,9 +49,8 @@ export interface SystemServices {
 export interface SingleInstance {
   /** Takes the lock of the user data folder, or hands `argv` to the process that has it and returns false. */
   request(argv: readonly string[], workingDirectory: string): Promise<boolean>;
-  /** This process is ending: a later start waits for that instead of handing over to it. */
-  refuse(): void;
-  onSecondInstance(listener: (argv: string[], workingDirectory: string) => void): Unsubscribe;
+  /** See `PlatformApp.onSecondInstance`. */
+  onSecondInstance(listener: (argv: string[], workingDirectory: string) => boolean): Unsubscribe;
 }
 
 export interface SystemCapture {
