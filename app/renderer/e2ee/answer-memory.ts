@@ -1,3 +1,5 @@
+import { errorText } from './transport-errors';
+
 interface Answer {
   readonly response: Promise<unknown>;
   /** On the monotonic clock. */
@@ -7,6 +9,8 @@ interface Answer {
 /** By path. */
 export type Answers = ReadonlyMap<string, Answer>;
 
+/** In a channel that many are just joining, something may change between two answers several times. */
+const CONSISTENT_READS = 3;
 /** A step may wait for its user, or for its turn, and things change meanwhile. */
 const LONGEST_MEMORY_MS = 10_000;
 const CHAT_PATH = /^\/(?:chats\/[^/?]+|crypto\/chats\/[^/?]+\/(?:rosters|state|reset-admissions))$/;
@@ -72,6 +76,18 @@ export abstract class AnswerMemory {
   forgetAnswers(): void {
     this.ofChats?.clear();
     this.ofAccount?.clear();
+  }
+
+  /** For a step that fails with this text if answers contradict each other: what they are about may have changed in between. */
+  async untilConsistent<T>(contradiction: string, step: () => Promise<T>): Promise<T> {
+    for (let reads = 1; ; reads++) {
+      try {
+        return await step();
+      } catch (error) {
+        if (reads === CONSISTENT_READS || errorText(error) !== contradiction) throw error;
+        this.forgetAnswers();
+      }
+    }
   }
 
   /** What the step has read of chats, for `recallAnswers` if the request that comes next changes nothing. */

@@ -10,7 +10,6 @@ beforeAll(async () => {
 });
 afterAll(() => world.close());
 
-// 2
 test('files that an interruption has held up go out though the service denies their chat once', async () => {
   const [anna, boris] = await world.registerAll('Анна', 'Борис');
   const chatId = await world.createGroup([anna, boris]);
@@ -21,7 +20,7 @@ test('files that an interruption has held up go out though the service denies th
   reconnect();
   anna.restart();
   world.service.faults!.add({ method: 'POST', path: '/events$', status: 404, times: 1 });
-  // Each goes on with them.
-  for (let opening = 0; opening < 2; opening++) await anna.transport.history(chatId);
-  expect(await boris.read(chatId)).toEqual(['послушай']);
+  // Whoever opens the chat goes on with them.
+  await anna.transport.history(chatId);
+  await expect.poll(() => boris.read(chatId)).toEqual(['послушай']);
 });

@@ -33,7 +33,6 @@ function inviteInBetween(
   };
 }
 
-// 1
 test.each(['message', 'edit'])('a %s goes out though somebody is invited at that moment', async (what) => {
   const [anna, boris, clara, gleb] = await world.registerAll('Анна', 'Борис', 'Клара', 'Глеб');
   const chatId = await world.createGroup([anna, boris, clara]);

@@ -25,7 +25,7 @@ import {
   readingDevices,
 } from '../chat-records';
 import type { DeviceLink } from '../device-link';
-import { apiFailureStatus, errorText } from '../transport-errors';
+import { apiFailureStatus } from '../transport-errors';
 import { GroupMovedError, resetAdmissionRequired } from './conflicts';
 import type { Groups } from './groups';
 import type { Rosters } from './rosters';
@@ -34,6 +34,7 @@ export const hasMembershipPolicy = (state: Pick<ChatCryptoState, 'membershipPoli
   state?.membershipPolicy === READY_DEVICES_POLICY || state?.membershipPolicy === DEFERRED_HISTORY_POLICY;
 
 const NEW_KEY_MS = 60_000;
+/** Somebody is to read on from the beginning who takes no part in the chat. */
 const UNKNOWN_READERS = 'SECURITY_DEFERRED_ELIGIBILITY';
 
 /** How a chat's group differs from the devices that should be in it. */
@@ -215,7 +216,11 @@ export class GroupPolicy {
   }
 
   /** Switches the group to admitting devices as they become ready, when the service offers it. */
-  async enableReadyMembership(chatId: string, isAskedAnew = false): Promise<void> {
+  enableReadyMembership(chatId: string): Promise<void> {
+    return this.link.untilConsistent(UNKNOWN_READERS, () => this.enableUnlessDone(chatId));
+  }
+
+  private async enableUnlessDone(chatId: string): Promise<void> {
     const state = await this.groups.groupState(chatId);
     const isOffered = state?.canUseReadyDevices || state?.canUseDeferredHistory;
     if (!state || !isOffered || hasMembershipPolicy(state)) return;
@@ -225,16 +230,7 @@ export class GroupPolicy {
     if (groupId !== state.groupId || epoch > state.epoch || !memberDevices(state).has(me.id)) return;
 
     const rosters = await this.completeRosters(chatId);
-    const policies = await this.policiesFor(state, rosters).catch((error) => {
-      if (isAskedAnew || errorText(error) !== UNKNOWN_READERS) throw error;
-      return null;
-    });
-    if (!policies) {
-      // Somebody may have come between the two answers.
-      this.link.forgetAnswers();
-      return this.enableReadyMembership(chatId, true);
-    }
-    for (const policy of policies) {
+    for (const policy of await this.policiesFor(state, rosters)) {
       await this.propose(chatId, state, policy, rosters);
       this.groups.askAhead(chatId);
       if ((await this.groups.groupState(chatId))?.membershipPolicy === policy) return;

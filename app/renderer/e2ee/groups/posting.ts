@@ -12,7 +12,7 @@ import type { Answers } from '../answer-memory';
 import { activeDevices, type ChatCryptoState, type CryptoEvent, chatPath } from '../chat-records';
 import type { DeviceLink } from '../device-link';
 import type { Turn } from '../queues';
-import { apiFailureStatus, errorText, isCryptoNetworkError } from '../transport-errors';
+import { apiFailureStatus, isCryptoNetworkError } from '../transport-errors';
 import {
   assertEventNotRefused,
   cancelledText,
@@ -56,6 +56,7 @@ export class TooLateError extends GroupMovedError {
   }
 }
 
+/** Somebody is to get copies who takes no part in the chat. */
 const UNKNOWN_RECIPIENTS = 'SECURITY_DEFERRED_RECIPIENTS';
 /** All copies go out with the message, in one request. If they would be longer, they lack the pictures of links. */
 const LONGEST_COPIES = 4 * 1024 * 1024;
@@ -78,12 +79,7 @@ export class Posting {
     const { chatId } = pending;
     await this.assertNotPaused(pending);
     await this.rosters.assertContactSend(chatId);
-    const copies = await this.deferredEnvelopes(pending).catch((error) => {
-      // Somebody may have come between the two answers that say who gets copies.
-      if (errorText(error) !== UNKNOWN_RECIPIENTS) throw error;
-      this.link.forgetAnswers();
-      return this.deferredEnvelopes(pending);
-    });
+    const copies = await this.link.untilConsistent(UNKNOWN_RECIPIENTS, () => this.deferredEnvelopes(pending));
     const event = eventOf(pending, copies);
     await this.assertNotPaused(pending);
 
