@@ -8,6 +8,7 @@ import { send, signIn, writeFirst } from './browser/signed-in';
 
 let service: LocalService;
 const profiles = [new BrowserProfile(), new BrowserProfile()] as const;
+let own: TestClient;
 let olga: Page;
 let igor: Page;
 
@@ -20,11 +21,9 @@ const gate = () =>
 /** Olga has answered Igor; then she lets only her contacts write to her, and he isn't one. */
 beforeAll(async () => {
   service = await startTestService({ webFolder: join(import.meta.dirname, '../dist/web') });
-  const [own, other] = await Promise.all(
-    ['Ольга', 'Игорь'].map((name) => TestClient.register(service.origin, name)),
-  );
-  olga = await signIn(profiles[0], own!);
-  igor = await signIn(profiles[1], other!);
+  own = await TestClient.register(service.origin, 'Ольга');
+  olga = await signIn(profiles[0], own);
+  igor = await signIn(profiles[1], await TestClient.register(service.origin, 'Игорь'));
   await writeFirst(igor, 'Ольга', 'Купи хлеб');
   await openChat(olga, 'Игорь');
   await send(olga, 'Хорошо');
@@ -36,31 +35,37 @@ beforeAll(async () => {
     .last()
     .click();
   await igor.getByRole('main').getByRole('button', { name: 'Открыть lake.jpg' }).waitFor();
-  await own!.patch('/users/me/privacy', { messagePermission: 'contacts' });
+  await own.patch('/users/me/privacy', { messagePermission: 'contacts' });
 });
 afterAll(async () => {
   await Promise.all(profiles.map((profile) => profile.remove()));
   await service.close();
 });
 
-it('lets nobody who may not write correct a message instead', async () => {
+it('lets nobody who may not write correct a message instead, whatever the service would take', async () => {
+  const sent: string[] = [];
+  igor.on('request', (request) => {
+    if (request.method() === 'POST' && request.url().endsWith('/events')) sent.push(request.url());
+  });
   await igor.getByRole('main').hover();
   await igor.mouse.wheel(0, -5000);
   await igor.getByRole('main').getByText('Купи хлеб', { exact: true }).click({ button: 'right' });
   await igor.getByRole('menuitem', { name: 'Изменить' }).click();
   await igor.locator('main textarea').last().fill('Ответь мне');
   await igor.keyboard.press('Enter');
-  await Promise.race([gate().waitFor(), olga.getByRole('main').getByText('Ответь мне').waitFor()]);
-  expect(await olga.getByRole('main').getByText('Ответь мне').count()).toBe(0);
+  await gate().waitFor();
+  expect(sent).toEqual([]);
 });
 
 it('shows nobody that a message was read which the other one cannot see', async () => {
   await igor.reload();
   await gate().waitFor();
-  await send(olga, 'Настя в больнице');
-  await igor.getByRole('navigation', { name: 'Чаты' }).getByText('Настя в больнице').waitFor();
-  await olga.waitForTimeout(4_000);
-  expect(await olga.getByRole('main').getByLabel('Отправлено').count()).toBe(1);
+  for (const text of ['Настя в больнице', 'Позвони врачу']) {
+    await send(olga, text);
+    // A receipt for the first one would be out before the second one comes.
+    await igor.getByRole('navigation', { name: 'Чаты' }).getByText(text).waitFor();
+  }
+  await expect.poll(() => olga.getByRole('main').getByLabel('Отправлено').count()).toBe(2);
 });
 
 it('takes a deleted picture out of the open materials although the messages are not shown', async () => {
@@ -71,5 +76,11 @@ it('takes a deleted picture out of the open materials although the messages are 
   await olga.getByRole('main').getByRole('button', { name: 'Открыть lake.jpg' }).click({ button: 'right' });
   await olga.getByRole('menuitem', { name: 'Удалить' }).click();
   await olga.getByRole('button', { name: 'Да', exact: true }).click();
-  await igor.getByRole('dialog').getByText('Пока нет фото').waitFor({ timeout: 15_000 });
+  await igor.getByRole('dialog').getByText('Пока нет фото').waitFor();
+});
+
+it('keeps what was typed until its author may write again', async () => {
+  await own.patch('/users/me/privacy', { messagePermission: 'everyone' });
+  await igor.reload();
+  await expect.poll(() => igor.locator('main textarea').last().inputValue()).toBe('Ответь мне');
 });

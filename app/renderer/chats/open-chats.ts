@@ -57,6 +57,7 @@ export interface ChatsSurroundings {
   /** With its community's, if the chat is a channel. */
   channelName(chatId: string): string | undefined;
   readonly channels: ConversationServices['channels'];
+  readonly assertMayWrite?: ConversationServices['assertMayWrite'];
   /** Called when the plain history has been removed, so that other copies of it go, too. */
   plainHistoryPurged(): void;
 }
@@ -120,6 +121,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     protectedChats,
     list,
     channels: surroundings.channels,
+    assertMayWrite: surroundings.assertMayWrite,
     legacyHistory,
     readByOthers,
     unsent: {
@@ -174,6 +176,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     channelName,
     refreshChat: conversationServices.refreshChat,
     partnerOf: (chatId) => list.partnerOf(chatId),
+    assertMayWrite: surroundings.assertMayWrite,
     notePartner: (...noted) => list.notePartner(...noted),
   });
   writing.outbox.state.subscribe(() => {

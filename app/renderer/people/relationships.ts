@@ -1,5 +1,7 @@
 import type { ChatsClient, ContactStatus, ConversationRequest, UsersClient } from '@nadri/api-client';
 import type { AccountPart } from '../core/account-part';
+import { UserError } from '../core/user-error';
+import { isConversationBlocked } from './conversation-requests';
 import { type Relationship, RelationshipCache } from './relationship-cache';
 
 const POLL_MS = 10_000;
@@ -67,6 +69,14 @@ export class Relationships implements AccountPart {
       this.cache.outdate(userId);
       void this.refresh(userId);
     }
+  }
+
+  /** Fails if the two may not write to each other, which the window then shows. */
+  async assertMayWrite(userId: string): Promise<void> {
+    this.cache.outdate(userId);
+    await this.refresh(userId);
+    const known = this.cache.get(userId);
+    if (known && isConversationBlocked(known)) throw new UserError('Переписка закрыта.');
   }
 
   // These reject when the service does.

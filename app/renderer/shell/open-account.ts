@@ -135,18 +135,16 @@ export function openAccount(
           if (deviceTrusted && !before.deviceTrusted) listener();
         }),
     });
-  // Files, voice notes, corrections and reactions are in no outbox.
-  const noteRefusal = (error: unknown): never => {
-    if (sendFailureCode(error) === 'SEND_FORBIDDEN') relationships.refreshShown();
-    throw error;
-  };
+  // Files and voice notes are in no outbox.
   const sendAttachments: ProtectedChats['sendAttachments'] = (...message) =>
-    protectedChats.sendAttachments(...message).catch(noteRefusal);
-  const action: ProtectedChats['action'] = (...change) => protectedChats.action(...change).catch(noteRefusal);
+    protectedChats.sendAttachments(...message).catch((error) => {
+      if (sendFailureCode(error) === 'SEND_FORBIDDEN') relationships.refreshShown();
+      throw error;
+    });
   const chats = openChats({
     user,
     services,
-    protectedChats: { ...protectedChats, sendAttachments, action },
+    protectedChats: { ...protectedChats, sendAttachments },
     platform,
     realtime,
     baseUrl,
@@ -160,6 +158,10 @@ export function openAccount(
     channels: {
       find: (chatId) => communities.channelOf(chatId),
       refresh: (chatId) => communities.refreshChannel(chatId),
+    },
+    async assertMayWrite(chatId) {
+      const partnerId = chats.list.partnerOf(chatId);
+      if (partnerId) await relationships.assertMayWrite(partnerId);
     },
     plainHistoryPurged: () => attachments.forgetPlainHistory(),
   });

@@ -3,6 +3,7 @@ import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import type { Message } from '../../content/message';
 import type { CancelOutcome } from '../../e2ee/actions';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
+import type { ConversationServices } from '../conversation/conversation-services';
 import type { AttachmentUploads } from './attachment-batch';
 import type { ChatModes, Drafts } from './drafts';
 import type { FilesUnderWay } from './files-under-way';
@@ -54,4 +55,5 @@ export interface ComposerServices {
   refreshChat(chatId: string): void;
   /** The other person in a direct chat. */
   partnerOf(chatId: string): string | undefined;
+  readonly assertMayWrite?: ConversationServices['assertMayWrite'];
 }

@@ -139,7 +139,7 @@ export class Corrections {
     { text, mentions, linkPreviewDisabled }: ComposedText,
   ): Promise<Message> {
     const { chatId } = this;
-    const { chatsApi, modes, protectedChats, refreshChat, messages } = this.services;
+    const { chatsApi, modes, protectedChats, refreshChat, messages, assertMayWrite } = this.services;
     const id = message.serverId ?? message.id;
     const shown = messages(chatId);
     const named = mentions.map((mention) => ({
@@ -155,6 +155,7 @@ export class Corrections {
       if (isCancelled()) return message;
       const undo = shown.change(id, fields);
       try {
+        await assertMayWrite?.(chatId);
         if ((await modes.cryptoMode(chatId)) === 'legacy_plain') {
           const format = [contentFormat, linkPreviewDisabled] as const;
           const answer = await chatsApi.editMessage(chatId, id, text, mentions, ...format);

@@ -14,7 +14,10 @@ import { TypingNotifier } from './typing-notifier';
 
 export interface WritingServices
   extends Omit<DraftsServices, 'api' | 'realtime'>,
-    Pick<ComposerServices, 'uploads' | 'uploadPart' | 'messages' | 'refreshChat' | 'partnerOf'>,
+    Pick<
+      ComposerServices,
+      'uploads' | 'uploadPart' | 'messages' | 'refreshChat' | 'partnerOf' | 'assertMayWrite'
+    >,
     Pick<FilesUnderWayServices, 'newestMessages' | 'channelName'>,
     Pick<OutboxServices, 'locks' | 'notePartner'> {
   readonly chatsApi: ChatsClient;

@@ -211,6 +211,7 @@ export class AccountConversation extends ShownConversation implements Conversati
     const isCancelled = this.watchCancellation();
     try {
       const change = this.inOrder(async () => {
+        await this.services.assertMayWrite?.(this.chatId);
         if (!(await this.isPlainNow())) {
           await this.act('reaction', id, { emoji, operation: isRemoved ? 'remove' : 'toggle' });
           return;
@@ -256,6 +257,7 @@ export class AccountConversation extends ShownConversation implements Conversati
     this.clearActionError();
     this.state.setState({ pinBusyMessageId: messageId });
     try {
+      await this.services.assertMayWrite?.(this.chatId);
       if (!(await this.isPlainNow())) await this.act(isPinned ? 'unpin' : 'pin', id);
       else if (isPinned) {
         await chatsApi.unpinMessage(this.chatId, id);

@@ -61,6 +61,11 @@ export interface ConversationServices {
     find(chatId: string): { readonly unreadCount: number } | undefined;
     refresh(chatId: string): Promise<void>;
   };
+  /**
+   * Fails if somebody has closed their chat to the user. Asked before corrections, reactions and pins, which the service may take
+   * all the same.
+   */
+  readonly assertMayWrite?: ((chatId: string) => Promise<void>) | undefined;
   readonly legacyHistory: { readonly purged: boolean };
   readonly readByOthers: Pick<ReadByOthers, 'get'>;
   readonly unsent: UnsentMessages;
