@@ -1,5 +1,6 @@
 import { MessageSquareLock } from 'lucide-react';
 import { type Ref, useRef, useState } from 'react';
+import { useStore } from 'zustand';
 import { useAction } from '../core/forms/use-action';
 import { useIsLeft } from '../core/forms/use-is-left';
 import { usePageActions } from '../core/page-actions';
@@ -19,8 +20,10 @@ interface ConversationRequestGateProps {
 
 /** In place of messages and composer while the two may not write to each other. */
 export function ConversationRequestGate({ ref, relationship }: ConversationRequestGateProps) {
-  const [isAsking, setAsking] = useState(false);
   const latest = latestConversationRequest(relationship);
+  const latestId = latest?.id ?? 'none';
+  /** The request after which the dialog was opened: a newer one closes it. */
+  const [askedAfter, setAskedAfter] = useState<string | null>(null);
   return (
     <div ref={ref} className={styles.gate} tabIndex={-1}>
       {latest && <ConversationRequestCard key={latest.id} request={latest} />}
@@ -29,7 +32,7 @@ export function ConversationRequestGate({ ref, relationship }: ConversationReque
           {!latest && <MessageSquareLock size={32} strokeWidth={1.6} aria-hidden="true" />}
           <p>Пользователь запретил писать тем, кто не находится в списке его контактов</p>
           {relationship.canSendRequest && (
-            <Button look="primary" onClick={() => setAsking(true)}>
+            <Button look="primary" onClick={() => setAskedAfter(latestId)}>
               Отправить запрос
             </Button>
           )}
@@ -37,8 +40,8 @@ export function ConversationRequestGate({ ref, relationship }: ConversationReque
       )}
       <RequestDialog
         userId={relationship.counterpartUserId}
-        open={isAsking}
-        onClose={() => setAsking(false)}
+        open={askedAfter === latestId}
+        onClose={() => setAskedAfter(null)}
       />
     </div>
   );
@@ -55,7 +58,7 @@ const MAX_REASON_LENGTH = 2000;
 function RequestDialog({ userId, open, onClose }: RequestDialogProps) {
   const relationships = useRelationships();
   const { openChat } = usePageActions();
-  const [reason, setReason] = useState(() => relationships.typedReasons.get(userId) ?? '');
+  const reason = useStore(relationships.cache.state, ({ reasons }) => reasons[userId] ?? '');
   const { busy: isSending, error, run, clearError } = useAction();
   const field = useRef<HTMLTextAreaElement>(null);
   const isLeft = useIsLeft();
@@ -70,7 +73,6 @@ function RequestDialog({ userId, open, onClose }: RequestDialogProps) {
       const { chatId } = await relationships.sendRequest(userId, reason.trim() || undefined);
       // A user who went elsewhere meanwhile stays there.
       if (isLeft()) return;
-      setReason('');
       onClose();
       openChat(chatId);
     });
@@ -91,10 +93,7 @@ function RequestDialog({ userId, open, onClose }: RequestDialogProps) {
           readOnly={isSending}
           aria-invalid={error ? true : undefined}
           value={reason}
-          onChange={({ target }) => {
-            setReason(target.value);
-            relationships.typedReasons.set(userId, target.value);
-          }}
+          onChange={({ target }) => relationships.cache.setReason(userId, target.value)}
         />
         {error && (
           <Notice tone="error" title="Не удалось отправить запрос" onClose={clearError}>

@@ -66,7 +66,7 @@ test('an accepted request is newer than a load that began before', async () => {
   expect(refreshChats).toHaveBeenCalledOnce();
 });
 
-test('a failed load shows only while nothing is known, and is tried again with the next poll', async () => {
+test('a failed load is tried again with the next poll, and takes away nothing that is known', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const relationships = open();
   const stop = relationships.start();
@@ -77,13 +77,18 @@ test('a failed load shows only while nothing is known, and is tried again with t
   const { state } = relationships.cache;
   expect(state.getState().errors).toHaveProperty('ilya');
   await vi.advanceTimersByTimeAsync(10_000);
-  answer(relationship());
+  const known = { ...relationship(), canMessage: true };
+  answer(known);
   await settled();
-  expect(state.getState()).toMatchObject({ errors: {}, entries: { ilya: relationship() } });
+  expect(state.getState()).toMatchObject({ errors: {}, entries: { ilya: known } });
   void relationships.refresh('ilya');
   fail(new Error('down'));
   await settled();
-  expect(state.getState().errors).toEqual({});
+  expect(relationships.cache.get('ilya')).toMatchObject(known);
+  await vi.advanceTimersByTimeAsync(10_000);
+  answer(relationship(REQUEST));
+  await settled();
+  expect(relationships.cache.get('ilya')).toMatchObject(relationship(REQUEST));
   stop();
 });
 

@@ -25,8 +25,6 @@ export interface RelationshipsServices {
 /** Whom the user may write to, who requests a conversation, and who is a contact. */
 export class Relationships implements AccountPart {
   readonly cache = new RelationshipCache();
-  /** What was typed for requests that aren't sent yet, by person: an outage takes the dialog away. */
-  readonly typedReasons = new Map<string, string>();
   /** People on the screen, with the number of places that show them. */
   private readonly shown = new Map<string, number>();
   private knownRequests = '';
@@ -63,7 +61,7 @@ export class Relationships implements AccountPart {
     });
   }
 
-  /** Somebody on the screen has closed their chat to the user since it was opened. */
+  /** Something about them has changed, so that what a running refresh brings may be out of date. */
   refreshShown(): void {
     for (const userId of this.shown.keys()) {
       this.cache.outdate(userId);
@@ -84,7 +82,6 @@ export class Relationships implements AccountPart {
   async sendRequest(userId: string, reason?: string): Promise<ConversationRequest> {
     const request = await this.services.chatsApi.createConversationRequest(userId, reason);
     this.services.checkPartner(request.chatId, userId);
-    this.typedReasons.delete(userId);
     this.apply(request);
     await this.services.refreshChats();
     return request;
@@ -125,11 +122,7 @@ export class Relationships implements AccountPart {
   private setContact(userId: string, contactStatus: ContactStatus | undefined): ContactStatus | undefined {
     const known: Relationship | undefined = this.cache.get(userId);
     if (known) this.cache.set({ ...known, contactStatus });
-    // A refresh that is running began before, but may know more about everything else.
-    if (this.shown.has(userId)) {
-      this.cache.outdate(userId);
-      void this.refresh(userId);
-    }
+    this.refreshShown();
     return contactStatus;
   }
 
@@ -146,12 +139,15 @@ export class Relationships implements AccountPart {
       .join('|');
     const isChanged = requests !== this.knownRequests;
     this.knownRequests = requests;
-    for (const userId of this.shown.keys()) {
-      if (isChanged) this.cache.outdate(userId);
-      // Neither contacts nor privacy settings have an event.
-      const isClosed = this.cache.get(userId)?.canMessage === false;
-      if (isChanged || isClosed || this.cache.isDoubtful(userId)) void this.refresh(userId);
+    if (isChanged) {
+      this.refreshShown();
+      void this.services.refreshChats();
+      return;
     }
-    if (isChanged) void this.services.refreshChats();
+    const { entries, errors } = this.cache.state.getState();
+    for (const userId of this.shown.keys()) {
+      // Neither contacts nor privacy settings have an event.
+      if (errors[userId] || entries[userId]?.canMessage === false) void this.refresh(userId);
+    }
   }
 }

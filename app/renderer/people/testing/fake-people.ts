@@ -11,8 +11,4 @@ export const fakePeople = (): Pick<People, 'state' | 'refresh'> => ({
 
 /** Relationships that are never loaded. */
 export const fakeRelationships = () =>
-  ({
-    cache: new RelationshipCache(),
-    typedReasons: new Map(),
-    show: () => () => {},
-  }) as unknown as Relationships;
+  ({ cache: new RelationshipCache(), show: () => () => {} }) as unknown as Relationships;
