@@ -1,5 +1,6 @@
 import type { ContactStatus, ConversationRequest } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { playDice } from '../testing/play-dice';
 import { isConversationBlocked, latestConversationRequest } from './conversation-requests';
 import { Relationships } from './relationships';
 
@@ -15,11 +16,6 @@ afterEach(() => {
 const pause = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
-/** The same numbers for the same seed. */
-const playDice = (state: number) => (sides: number) => {
-  state = (state * 48_271) % 2_147_483_647;
-  return state % sides;
-};
 let roll = playDice(1);
 
 type Name = 'anna' | 'boris';

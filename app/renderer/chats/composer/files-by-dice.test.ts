@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { AttachmentUploadQueue } from '../../attachments/uploads/attachment-upload-queue';
+import { playDice } from '../../testing/play-dice';
 import { FileService } from './testing/file-service';
 import { OTHER, PLAIN, type PlayedDisk, PlayedWindow } from './testing/played-window';
 
@@ -14,15 +15,6 @@ afterEach(() => {
 
 const CHATS = [PLAIN, OTHER];
 const pause = (ms: number) => vi.advanceTimersByTimeAsync(ms);
-
-/** The same numbers for the same seed. */
-const playDice = (seed: number) => {
-  let state = seed * 48_271;
-  return (sides: number) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % sides;
-  };
-};
 
 /** A window with two plain chats, and what its user does there. */
 class FilesWindow extends PlayedWindow {
