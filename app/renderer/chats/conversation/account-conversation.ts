@@ -5,6 +5,7 @@ import { deviceRevoked } from '@nadri/shared/e2ee/enrollment-error';
 import { reactionSpelling, recentReactions } from '../../content/emoji/recent-emojis';
 import type { Message } from '../../content/message';
 import { pinnedMessage, readPlainMessage } from '../../content/plain-messages';
+import { SingleRun } from '../../core/single-run';
 import {
   alreadySentText,
   historyGoneText,
@@ -44,8 +45,9 @@ export class AccountConversation extends ShownConversation implements Conversati
   private readonly changingPins = new Set<string>();
   private isCheckingPending = false;
   private cancellations = 0;
-  /** Which reading was the last one when the chat got a badge; null once it is known whether its messages explain it. */
-  private unreadSince: number | null = null;
+  /** The chat had a badge when it was opened, and it isn't known yet whether its messages explain it. */
+  private wasUnread = false;
+  private readonly explaining = new SingleRun(() => this.explainBadge());
 
   inOrder<Result>(step: () => Promise<Result>): Promise<Result> {
     const run = this.lastAction.then(step, step);
@@ -114,10 +116,10 @@ export class AccountConversation extends ShownConversation implements Conversati
     return (await this.services.list.cryptoMode(this.chatId)) === 'legacy_plain';
   }
 
-  /** Shows changed fields at once; the returned function takes them back. Without the message it does nothing. */
+  /** Shows changed fields at once; the returned function takes them back. Does nothing if the message is gone. */
   change(messageId: string, fields: Partial<Message>): () => void {
     const message = this.find(messageId);
-    return message ? this.pending.set(message, fields) : () => {};
+    return message && !message.isDeleted ? this.pending.set(message, fields) : () => {};
   }
 
   /** An edit that was interrupted stays on screen while it is on its way; `undo` takes it back. */
@@ -136,39 +138,56 @@ export class AccountConversation extends ShownConversation implements Conversati
   // Reading
 
   async markRead(): Promise<void> {
-    const { user, markRead, list, channels } = this.services;
-    const { chatId, completeSince, history } = this;
-    const { withheldSince } = history;
-    const newestIncoming = () =>
-      this.state.getState().messages.findLast(({ senderId, call, createdAt }) => {
-        // A receipt is also for all that came before.
-        if (withheldSince && (call || createdAt >= withheldSince)) return false;
-        return call ? isMissedIncomingCall(callOf(call), user.id) : senderId !== user.id;
-      });
-    const incoming = newestIncoming();
-    const hasBadge = () => !!(list.find(chatId) ?? channels.find(chatId))?.unreadCount;
     // The receipts clear the badge before the history is complete.
-    if (hasBadge()) this.unreadSince ??= this.reading.count;
-    const isRestUnknown = completeSince > 0 && this.unreadSince !== null;
-    // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
-    const isReceived =
-      !incoming ||
-      (await markRead(chatId, incoming.serverId ?? incoming.id, !!incoming.call, !!withheldSince));
+    if (this.hasBadge && !this.state.getState().isCaughtUp) this.wasUnread = true;
+    const isRestUnknown = this.completeSince > 0 && (this.wasUnread || this.hasBadge);
+    const isReceived = await this.sendReceipt();
     // A lost receipt explains the badge.
-    if (!isRestUnknown || !isReceived) return;
+    if (isRestUnknown && isReceived) await this.explaining.join();
+  }
+
+  private get hasBadge(): boolean {
+    const { list, channels } = this.services;
+    return !!(list.find(this.chatId) ?? channels.find(this.chatId))?.unreadCount;
+  }
+
+  private get newestIncoming(): Message | undefined {
+    const { withheldSince } = this.history;
+    const { id: userId } = this.services.user;
+    return this.state.getState().messages.findLast(({ senderId, call, createdAt }) => {
+      // A receipt is also for all that came before.
+      if (withheldSince && (call || createdAt >= withheldSince)) return false;
+      return call ? isMissedIncomingCall(callOf(call), userId) : senderId !== userId;
+    });
+  }
+
+  /** Returns whether the service has it. */
+  private async sendReceipt(): Promise<boolean> {
+    const { newestIncoming: incoming, history, services, chatId } = this;
+    if (!incoming) return true;
+    const { id, serverId = id, call } = incoming;
+    // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
+    return services.markRead(chatId, serverId, !!call, !!history.withheldSince);
+  }
+
+  /** Finds out whether the chat has unread messages that this device can never open. */
+  private async explainBadge(): Promise<void> {
+    const { chatId, newestIncoming: newest } = this;
+    const { list, channels, markRead } = this.services;
+    if (!(await this.sendReceipt())) return;
     await (list.find(chatId) ? list.refresh() : channels.refresh(chatId));
+    // Further receipts clear it.
+    const isUnread = this.hasBadge;
     // A missed call counts as unread, too, and comes later than the messages.
-    const areCallsKnown = await this.readCalls();
-    if (!areCallsKnown || newestIncoming()?.id !== incoming?.id) return;
-    if (completeSince !== this.completeSince) return;
+    if (!(await this.readCalls())) return;
+    const isTold = () => this.state.getState().actionError === MISSED;
     // A device that wakes up, or has lost its connection unnoticed, knows the badge before the message.
-    if (hasBadge() && this.reading.count === this.unreadSince) return this.refresh();
-    this.unreadSince = null;
-    // What still counts as unread was never meant for this device.
-    if (hasBadge()) {
-      if (this.state.getState().actionError !== MISSED) this.state.setState({ actionError: MISSED });
-      await markRead(chatId, `complete since ${completeSince}`, true);
-    }
+    if (isUnread && !isTold()) await this.refresh();
+    if (!this.isShown || !this.completeSince || this.newestIncoming?.id !== newest?.id) return;
+    this.wasUnread = false;
+    if (!isUnread) return;
+    if (!isTold()) this.state.setState({ actionError: MISSED });
+    await markRead(chatId, `complete since ${this.completeSince}`, true);
   }
 
   // Selecting

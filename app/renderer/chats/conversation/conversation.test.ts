@@ -662,6 +662,7 @@ test('a phone that wakes up with a badge says of no message that it can never be
   const { markRead } = service.services;
   vi.mocked(markRead).mockImplementation(async (_chatId, id) => {
     if (id === 'm2') service.chats = [chat];
+    service.list.setRead('chat');
     return true;
   });
   const titles: unknown[] = [];

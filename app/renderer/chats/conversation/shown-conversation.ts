@@ -33,7 +33,7 @@ export abstract class ShownConversation {
   history: PlainHistory | ProtectedHistory;
   /** The part of the state that came from the history last. */
   private historyState: History['state'] | null = null;
-  protected readonly reading = new SingleRun(() => this.read());
+  private readonly reading = new SingleRun(() => this.read());
   private views = 0;
   /** When this device had all messages of a protected chat that it will ever have; 0 while that isn't known. */
   protected completeSince = 0;

@@ -42,8 +42,10 @@ export class PendingChanges {
     const names = (Object.keys(fields) as (keyof Message)[]).filter(
       (name) => name !== 'mentions' || fields.text === undefined,
     );
-    const isOutdated = (current: Message) =>
-      names.some((name) => JSON.stringify(current[name]) !== JSON.stringify(message[name]));
+    const differs = (other: Partial<Message>) => (name: keyof Message) =>
+      JSON.stringify(other[name]) !== JSON.stringify(message[name]);
+    if (!names.some(differs(fields))) return () => {};
+    const isOutdated = (current: Message) => names.some(differs(current));
     const key = message.serverId ?? message.id;
     return this.add([key], (current) => (isOutdated(current) ? null : { ...current, ...fields }));
   }
