@@ -21,6 +21,8 @@ export interface ComposerAreaProps {
   /** The other person's name in a direct chat, shown in replies. */
   partnerName?: string | null;
   canRecordVoice?: boolean;
+  /** Called with whether there is a recording that is neither sent nor discarded. It goes with the composer. */
+  onRecording?: (isRecording: boolean) => void;
 }
 
 /** The text field below the messages, with its notes and dialogs. Each chat has its own. */
@@ -30,13 +32,14 @@ export function ComposerArea({
   community,
   partnerName = null,
   canRecordVoice = true,
+  onRecording,
 }: ComposerAreaProps) {
   const { composer: composerOf, list } = useChats();
   const { openChat } = usePageActions();
   const { chatId, person } = target;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same chat or person has the same composer
   const composer = useMemo(() => composerOf(target), [composerOf, chatId, person?.userId]);
-  const recorder = useVoiceNoteRecorder(composer);
+  const recorder = useVoiceNoteRecorder(composer, onRecording);
   const area = useRef<HTMLDivElement>(null);
 
   const openedChatId = useStore(composer.state, (state) => state.openedChatId);

@@ -14,7 +14,10 @@ import type { Composer, VoiceNote } from './composer';
 import styles from './voice-recorder.module.css';
 
 /** The recorder of one open composer. Leaving the screen drops an unsent recording. */
-export function useVoiceNoteRecorder(composer: Composer): VoiceNoteRecorder {
+export function useVoiceNoteRecorder(
+  composer: Composer,
+  onRecording?: (isRecording: boolean) => void,
+): VoiceNoteRecorder {
   const recorder = useMemo(
     () =>
       new VoiceNoteRecorder(
@@ -27,9 +30,13 @@ export function useVoiceNoteRecorder(composer: Composer): VoiceNoteRecorder {
   const { webApp } = useSignedIn().platform;
   const isBusy = useStore(recorder.state, ({ phase }) => phase !== 'idle');
   useEffect(() => {
-    webApp?.setBusy('voice-recorder', isBusy);
-    return () => webApp?.setBusy('voice-recorder', false);
-  }, [webApp, isBusy]);
+    const tell = (busy: boolean) => {
+      webApp?.setBusy('voice-recorder', busy);
+      onRecording?.(busy);
+    };
+    tell(isBusy);
+    return () => tell(false);
+  }, [webApp, isBusy, onRecording]);
   return recorder;
 }
 

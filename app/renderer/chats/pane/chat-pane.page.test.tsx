@@ -2,6 +2,7 @@ import type { ChatRole, User } from '@nadri/api-client';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
+import { VoiceNoteRecorder } from '../../audio/recording/voice-note-recorder';
 import { SignedInContext } from '../../core/account-context';
 import { PageActionsContext } from '../../core/page-actions';
 import { AccountMedia } from '../../messages/account-media';
@@ -20,6 +21,7 @@ beforeEach(() => stubLayout());
 afterEach(() => {
   cleanup();
   vi.unstubAllGlobals();
+  vi.restoreAllMocks();
 });
 
 type Answer = {
@@ -130,4 +132,20 @@ test('whoever writes while the other person closes the chat finds the way out ne
   expect(focusTextField).not.toHaveBeenCalled();
   allow(true);
   expect(focusTextField).toHaveBeenCalledOnce();
+});
+
+test('a request for conversation waits until the voice note that is being recorded is sent or discarded', () => {
+  vi.spyOn(VoiceNoteRecorder.prototype, 'start').mockImplementation(async function (this: VoiceNoteRecorder) {
+    this.state.setState({ phase: 'recording' });
+  });
+  const relationships = fakeRelationships();
+  const list = openGroup(async () => groupWith('member'), relationships);
+  act(() => list.setState({ chats: [aChat({ id: 'group', title: 'Борис', directUserId: 'boris' })] }));
+  fireEvent.click(screen.getByRole('button', { name: 'Записать голосовое сообщение' }));
+  const request = { id: 'r', direction: 'incoming', status: 'pending', createdAt: '2026-05-01T10:00:00Z' };
+  const closed = { counterpartUserId: 'boris', canMessage: false, canSendRequest: false };
+  act(() => relationships.cache.set({ ...closed, requests: [request] } as never));
+  fireEvent.click(screen.getByRole('button', { name: 'Отменить запись' }));
+  screen.getByRole('region', { name: 'Запрос на переписку' });
+  expect(screen.queryByRole('button', { name: 'Записать голосовое сообщение' })).toBeNull();
 });

@@ -59,6 +59,7 @@ function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { 
   const chats = useChats();
   const chat = useStore(chats.list.state, (state) => state.chats.find(({ id }) => id === chatId));
   const [isSearchOpen, setSearchOpen] = useState(false);
+  const [isRecording, setRecording] = useState(false);
   const isGroup = chat?.type === 'group';
   const { participants, isKnown, hasFailed, reload } = useParticipants(chatId, isGroup);
   const offline = useOfflineMode();
@@ -99,7 +100,7 @@ function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { 
         </output>
       )}
       {partnerId && <ContactPrompt key={partnerId} userId={partnerId} />}
-      <PartnerGate partnerId={partnerId}>
+      <PartnerGate partnerId={partnerId} isRecording={isRecording}>
         <ConversationView
           chatId={chatId}
           partnerName={chat?.type === 'direct' ? title : null}
@@ -112,6 +113,7 @@ function OpenChat({ chatId, onBack, HeaderActions, openDetails }: PaneProps & { 
               target={{ chatId }}
               participants={participants}
               partnerName={chat?.type === 'direct' ? title : null}
+              onRecording={setRecording}
             />
           }
         />

@@ -16,15 +16,17 @@ import styles from './conversation-view.module.css';
 interface PartnerGateProps {
   /** The other person of a direct conversation. There is none in a group, and a new chat's is known a moment later. */
   partnerId: string | undefined;
+  /** A voice note, which would be lost with the composer. */
+  isRecording?: boolean;
   children: ReactNode;
 }
 
 /** Shows the messages and the composer unless the two may not write to each other. */
-export function PartnerGate({ partnerId, children }: PartnerGateProps) {
+export function PartnerGate({ partnerId, isRecording = false, children }: PartnerGateProps) {
   const relationships = useRelationships();
   const offline = useOfflineMode();
   const { relationship, error } = useRelationship(partnerId);
-  const isBlocked = !!relationship && isConversationBlocked(relationship);
+  const isBlocked = !isRecording && !!relationship && isConversationBlocked(relationship);
   const { focusTextField } = usePageActions();
   const gate = useRef<HTMLDivElement>(null);
   const wasBlocked = useRef(isBlocked);
