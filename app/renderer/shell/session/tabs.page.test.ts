@@ -1,6 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { loadTab, PlayedService, PlayedTab, type TabModule } from './testing/played-tabs';
 
+// The codes themselves are none of a tab's business, and real keys would not wait for the played time.
 vi.mock('../../e2ee/devices/qr-login', async (load) => ({
   ...(await load<object>()),
   generateLoginKeyPair: async () => ({}),
@@ -12,10 +13,39 @@ vi.mock('../../e2ee/devices/qr-login', async (load) => ({
 }));
 
 const SECOND = 1000;
-const MOST_TABS = 4;
+const MINUTE = 60 * SECOND;
+const HOUR = 60 * MINUTE;
+const MOST_TABS = 5;
 const pause = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const comeBack = () => window.dispatchEvent(new Event('online'));
 
+const modules: TabModule[] = [];
+let tabs: PlayedTab[];
+let service: PlayedService;
+
+function open(): PlayedTab {
+  const tab = new PlayedTab(modules[tabs.length]!);
+  tabs.push(tab);
+  return tab;
+}
+
+function startBrowser() {
+  localStorage.clear();
+  tabs = [];
+  service = new PlayedService();
+  vi.stubGlobal('fetch', service.fetch);
+}
+
+function closeBrowser() {
+  for (const tab of tabs) tab.close();
+  vi.clearAllTimers();
+}
+
+beforeAll(async () => {
+  while (modules.length < MOST_TABS) modules.push(await loadTab());
+});
 beforeEach(() => {
+  vi.useFakeTimers();
   for (const level of ['error', 'warn', 'info'] as const) vi.spyOn(console, level).mockReturnValue();
   const { setItem } = Storage.prototype;
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
@@ -23,11 +53,51 @@ beforeEach(() => {
     // Browsers tell the other tabs.
     setTimeout(() => window.dispatchEvent(new StorageEvent('storage', { key })));
   });
+  startBrowser();
 });
 afterEach(() => {
+  closeBrowser();
   vi.useRealTimers();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
+});
+
+test('who signs in while another tab waits for the history after a QR code is not thrown out when that comes', async () => {
+  const [first, second] = [open(), open()];
+  await pause(SECOND);
+  first.scan('anna');
+  await pause(20 * SECOND);
+  void second.signIn('boris');
+  await pause(2 * MINUTE);
+  expect([first.user, second.user]).toEqual([null, 'boris']);
+});
+
+test('who opens a second tab while the first waits for the history after a QR code can go on in it', async () => {
+  const first = open();
+  await pause(SECOND);
+  first.scan('anna');
+  await pause(20 * SECOND);
+  const second = open();
+  await pause(2 * MINUTE);
+  expect([first.user, second.user]).toEqual(['anna', 'anna']);
+});
+
+test('who accepts new documents stays signed in, though the other tab was just renewing the session', async () => {
+  const first = open();
+  await pause(SECOND);
+  void first.signIn('anna');
+  await pause(SECOND);
+  service.due.add('anna');
+  const second = open();
+  await pause(150);
+  service.latency = () => SECOND;
+  comeBack();
+  await pause(0);
+  service.latency = () => 50;
+  await pause(MINUTE);
+  void second.accept();
+  await pause(20 * MINUTE);
+  expect(second.user).toBe('anna');
 });
 
 /** The same numbers for the same seed. */
@@ -40,27 +110,21 @@ function playDice(seed: number): (sides: number) => number {
 }
 
 /** Over a slow line, people do what they might, as the dice fall. Then one of them uses the browser for an hour. */
-async function play(seed: number, modules: TabModule[]) {
+async function play(seed: number) {
   const roll = playDice(seed);
-  localStorage.clear();
-  const service = new PlayedService();
-  vi.stubGlobal('fetch', service.fetch);
+  startBrowser();
   service.latency = () => roll(3_900);
-  const tabs: PlayedTab[] = [];
-  const open = () => {
-    tabs.push(new PlayedTab(modules[tabs.length]!));
-    return tabs.at(-1)!;
-  };
   const tab = () => tabs[roll(tabs.length)] ?? open();
   const person = () => ['anna', 'boris'][roll(2)]!;
   const steps = {
-    open: () => tabs.length < MOST_TABS && open(),
+    open: () => tabs.length < MOST_TABS - 1 && open(),
+    closeWhileItStarts: () => service.renewForClosedTab(),
     signIn: () => tab().signIn(person()),
     scan: () => tab().scan(person()),
     signOut: () => tab().signOut(),
     changeDocuments: () => service.due.add(person()),
     accept: () => tab().accept(),
-    comeBack: () => window.dispatchEvent(new Event('online')),
+    comeBack,
   };
   const names = Object.keys(steps) as (keyof typeof steps)[];
   const done: string[] = [];
@@ -71,6 +135,7 @@ async function play(seed: number, modules: TabModule[]) {
     Promise.resolve(steps[name]()).catch(() => {});
     await pause(ms);
   }
+
   service.latency = () => 50;
   service.due.clear();
   const last = tab();
@@ -80,21 +145,17 @@ async function play(seed: number, modules: TabModule[]) {
   void last.signIn('anna');
   await pause(SECOND);
   const { user } = last;
-  await pause(3_600 * SECOND);
+  await pause(HOUR);
   const next = open();
   await pause(SECOND);
   const others = tabs.flatMap((one) => (one.user && one.user !== user ? one.user : []));
-  for (const one of tabs) one.close();
-  vi.clearAllTimers();
+  closeBrowser();
   return { done, user, last: last.user, next: next.user, others, thrownOut: service.thrownOut };
 }
 
 test('whoever uses a browser stays signed in, and nobody else is in another of its tabs', async () => {
-  const modules: TabModule[] = [];
-  while (modules.length <= MOST_TABS) modules.push(await loadTab());
-  vi.useFakeTimers();
-  for (let seed = 1; seed <= 60; seed += 1) {
-    const { done, user, ...rest } = await play(seed, modules);
+  for (let seed = 1; seed <= 70; seed += 1) {
+    const { done, user, ...rest } = await play(seed);
     const expected = { last: user ?? 'somebody', next: user, others: [], thrownOut: [] };
     expect({ seed, done, ...rest }).toEqual({ seed, done, ...expected });
   }

@@ -62,14 +62,12 @@ function begin(session: string): string | null {
 }
 
 /**
- * Somebody has signed in. Those who were let in by a QR code do so again once they have their history, and may have
- * opened other tabs meanwhile.
+ * Somebody has signed in. Whoever was let in by a QR code does so again once the history is there, which leaves tabs that
+ * were opened meanwhile alone: the mark is the same.
  */
 export function startOfflineSession(accessToken?: string): string | null {
   setLeaving(false);
-  const signIn = readSessionClaims(accessToken)?.sessionId ?? crypto.randomUUID();
-  const fence = readOfflineFence();
-  return signIn === signInOf(sessionOf(fence)) ? fence : begin(signIn);
+  return begin(readSessionClaims(accessToken)?.sessionId ?? crypto.randomUUID());
 }
 
 /** This tab goes over to the session that another one has begun, and doesn't hear of it any more. */

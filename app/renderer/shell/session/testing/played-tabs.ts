@@ -66,6 +66,13 @@ export class PlayedService {
     if (init.credentials !== 'omit') this.cookie = answer?.cookie ?? this.cookie;
     return Response.json(answer?.body ?? {}, { status: answer ? 200 : 401 });
   };
+
+  /** Only a request that outlives its tab brings the browser the new cookie. */
+  async renewForClosedTab(): Promise<void> {
+    const fetch = (url: string, init: RequestInit) =>
+      this.fetch(url, { ...init, credentials: init.keepalive ? 'include' : 'omit' });
+    await createAuthClient(baseUrl, {}, { fetch }).refresh();
+  }
 }
 
 /** What `session.ts` makes in a page, and what its user does there. */
