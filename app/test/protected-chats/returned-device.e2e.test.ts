@@ -93,6 +93,8 @@ test.each([
     await trustOf(olga).revokeDevice((await tablet.transport.identity()).id);
     await window.write(chatId, 'раз');
     await failureOf('раз').toBe('SEND_DEVICE_REVOKED');
+    // A wrong guess already gives the device another identity, under which files wait for the next one.
+    await expect(trustOf(tablet).restore('1234')).rejects.toThrow();
     const item = { file: new File(['запись'], 'голос.ogg'), displayMode: 'file' as const };
     await expect(tablet.transport.sendAttachments(chatId, 'файл', [item])).rejects.toThrow();
     // The application ends before the service answers.

@@ -4,6 +4,7 @@ import { RECOVERY_RECIPIENT, recoveryKeys, recoverySign, verifyRecoverySnapshot 
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import { merge } from './record-merge';
 import { adoptedRecovery, believed, openSnapshot, readSnapshot } from './recovery-snapshot';
+import { dropForeignUploads } from './set-aside';
 import type { ListedDraft, SnapshotInput, StoreResult } from './store-operations';
 
 /** Opens the backup and sets it aside until the service has accepted the restore. */
@@ -41,6 +42,7 @@ function completeRestore({
 }: HandoffCall<'restore_complete'>): StoreResult<'restore_complete'> {
   const restore = requireRestore(record, input.operationId);
   if (restore.phase === 'imported') return { restored: true };
+  dropForeignUploads(record);
   merge(userId, record, restore.content);
   delete record.ownBootstrap;
   delete record.transferPending;

@@ -84,6 +84,16 @@ export function heldBy<Field extends Exclude<keyof SetAside, 'group'>>(
 export const uploadsOf = ({ attachmentUpload, setAside = {} }: DeviceFields): PendingAttachmentUpload[] =>
   [attachmentUpload, ...Object.values(setAside).map((held) => held.attachmentUpload)].filter((one) => !!one);
 
+/**
+ * A device that asks to be let in has its recovery keys only if it was in the account before. What has waited on it since it was
+ * revoked may be somebody else's, and would go out by itself.
+ */
+export function dropForeignUploads(record: CryptoRecord): void {
+  if (!record.recovery) return;
+  delete record.attachmentUpload;
+  delete record.setAside;
+}
+
 /** Those that do not wait any more after a change. */
 export function endedUploads(before: DeviceFields, after: DeviceFields): PendingAttachmentUpload[] {
   const waiting = new Set(uploadsOf(after).map(({ messageId }) => messageId));

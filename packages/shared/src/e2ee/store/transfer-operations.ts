@@ -16,6 +16,7 @@ import {
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
 import { merge, packageOf } from './record-merge';
 import { adoptedRecovery, publicRecoveryKeys } from './recovery-snapshot';
+import { dropForeignUploads } from './set-aside';
 import type { StoreResult } from './store-operations';
 
 /** Half a minute less than the service allows, because clocks differ. */
@@ -45,6 +46,7 @@ async function createTransfer({
     return { pending: withoutPrivateKey(record.transferPending) };
   }
 
+  dropForeignUploads(record);
   const pair = await ephemeral();
   const lifetime = Math.min(Number(input.lifetimeMs ?? REQUEST_LIFETIME_MS), REQUEST_LIFETIME_MS);
   const expiry = now + lifetime;
