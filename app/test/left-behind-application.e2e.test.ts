@@ -4,7 +4,7 @@ import type { LocalService } from '@nadri/local-service';
 import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { registerReachable, writeFirst } from './browser/signed-in';
-import { Installation, keepRecoverySet, logIn } from './support/application';
+import { Installation, keepRecoverySet, logIn, waitUntil } from './support/application';
 
 let service: LocalService;
 let installation: Installation;
@@ -30,9 +30,10 @@ it('keeps no draft in clear on the disk of a computer that a couple shares', asy
   await keepRecoverySet(page);
   await writeFirst(page, 'Борис', 'Здравствуйте');
   await page.getByPlaceholder('Введите сообщение').pressSequentially('Ключ под ковриком');
-  await page.waitForTimeout(6_000);
   const sessions = join(installation.folder, 'browser/Default/Sessions');
-  const files = readdirSync(sessions).map((name) => readFileSync(join(sessions, name)));
-  expect(files.some((file) => file.length > 1_000)).toBe(true);
-  expect(files.some((file) => file.includes(Buffer.from('Ключ под ковриком', 'utf16le')))).toBe(false);
+  const files = () => readdirSync(sessions).map((name) => readFileSync(join(sessions, name)));
+  await waitUntil('the engine notes its session', () => files().some((file) => file.length > 1_000));
+  // It notes what stands in the fields within the next seconds.
+  await page.waitForTimeout(5_000);
+  expect(files().some((file) => file.includes(Buffer.from('Ключ под ковриком', 'utf16le')))).toBe(false);
 });

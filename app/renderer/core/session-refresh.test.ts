@@ -2,6 +2,7 @@ import { ApiError, type RefreshOptions, RequestTimeoutError } from '@nadri/api-c
 import { b64url, utf8 } from '@nadri/shared/e2ee/encoding';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { assertSameSession, readSessionClaims } from './access-token';
+import { finishBeforeClosing } from './closing';
 import { bindRealtimeSessionEvents, refreshDelayMs, SessionRefresher } from './session-refresh';
 
 const NOW = Date.parse('2026-01-01T00:00:00.000Z');
@@ -148,6 +149,17 @@ test('a refusal that comes after a sign-in leaves the new session alone, also in
   });
   expect(await refresher.refresh('startup')).toBe('cancelled');
   expect([calls, session()?.accessToken]).toEqual([[], 'other']);
+});
+
+test('whoever closes the application during a refresh is still signed in at the next start', async () => {
+  const { refresher, refresh, session } = setUp();
+  refresh.mockImplementation(async () => {
+    await new Promise((resolve) => setTimeout(resolve));
+    return TOKENS;
+  });
+  void refresher.refresh('startup');
+  await finishBeforeClosing();
+  expect(session()).toEqual(TOKENS);
 });
 
 test('a cancelled refresh breaks off its request, which could bring back the cookie of the session before', async () => {

@@ -1,6 +1,7 @@
 import { ApiError, type AuthTokens, type RefreshOptions, RequestTimeoutError } from '@nadri/api-client';
 import type { StoredSession } from '../../src/bridge/types';
 import { accessTokenClaims } from './access-token';
+import { beforeClosing } from './closing';
 import { logConnectivity } from './connectivity-log';
 import type { RealtimeClient } from './realtime-client';
 import type { RealtimeListener } from './realtime-events';
@@ -74,8 +75,11 @@ export class SessionRefresher {
     const isCurrent = () =>
       this.inFlight === run && this.dependencies.getSession()?.accessToken === session.accessToken;
     const run = this.run(reason, session, isCurrent).finally(() => {
+      takeBack();
       if (this.inFlight === run) this.inFlight = null;
     });
+    // Once the service has replaced a token, the next start can't use the old one.
+    const takeBack = beforeClosing(() => run);
     this.inFlight = run;
     return run;
   }

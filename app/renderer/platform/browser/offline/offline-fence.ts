@@ -13,8 +13,9 @@ const CACHE_KEY = 'nadri:offline-cache-fence:v1';
 const ACCOUNT_KEY = 'nadri:offline-account:v1';
 
 /**
- * Set while nobody should be signed in: from a sign-out, or a sign-in that has failed, until the next sign-in. The service
- * may end the session for other tabs before the one that signs out hears of it, and may not have heard of the end at all.
+ * Set while nobody should be signed in: from a sign-out, or a sign-in that has failed, until the next sign-in, or until the
+ * user goes on after a sign-out in vain. The service may end the session for other tabs before the one that signs out
+ * hears of it, and may not have heard of the end at all.
  * Earlier versions left "v1" behind while somebody was signed in.
  */
 const LEAVING_KEY = 'nadri:signing-out:v2';
@@ -24,7 +25,7 @@ let ownSession: string | null = null;
 
 const sessionOf = (fence: string | null): string | null => fence && JSON.parse(fence)[0];
 
-/** A mark begins with the id of the service's session, for which the browser has its cookie, and ends anew with each end. */
+/** A mark is the id of the service's session that the browser's cookie stands for. Once it has ended here, more follows. */
 const signInOf = (session: string | null) => session?.split('/')[0];
 
 /** Null without a session, or where the browser has no storage. */
