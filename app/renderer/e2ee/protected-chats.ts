@@ -5,6 +5,17 @@ import {
 } from '@nadri/shared/e2ee/enrollment-error';
 import type { CryptoTransport } from './crypto-transport';
 
+/** Bring something to others, perhaps only when they are tried again. */
+const SENDING = [
+  'beginDirect',
+  'resumeEnrollment',
+  'send',
+  'sendAttachments',
+  'action',
+  'forward',
+  'sendCopy',
+] as const;
+
 const OPERATIONS = [
   // This device
   'bindPushInstallation',
@@ -20,15 +31,9 @@ const OPERATIONS = [
   'localContent',
   'sharedLocal',
   // Writing
-  'beginDirect',
-  'resumeEnrollment',
+  ...SENDING,
   'admitBeforeLeaving',
   'noteLeft',
-  'send',
-  'sendAttachments',
-  'action',
-  'forward',
-  'sendCopy',
   'pendingStatus',
   'unsentMessages',
   'cancelPending',
@@ -52,24 +57,24 @@ export type ProtectedChats = Pick<CryptoTransport, (typeof OPERATIONS)[number]>;
 export function createProtectedChats(createTransport: () => CryptoTransport): ProtectedChats {
   const call = (name: (typeof OPERATIONS)[number]) => [
     name,
-    async (...input: never[]) => {
+    (...input: never[]) => {
       const transport = createTransport();
-      try {
-        return await (transport[name] as (...input: never[]) => unknown).apply(transport, input);
-      } catch (error) {
-        throw (await isForRevoked(transport, error)) ? new Error(deviceRevoked) : error;
-      }
+      const answer = (transport[name] as (...input: never[]) => Promise<unknown>).apply(transport, input);
+      return isSending(name) ? answer.catch((error) => leaveToUser(transport, error)) : answer;
     },
   ];
   return Object.fromEntries(OPERATIONS.map(call)) as ProtectedChats;
 }
 
+const isSending = (name: string) => (SENDING as readonly string[]).includes(name);
+
 /**
- * A new device goes on by itself once it is confirmed. On one that was taken out, somebody else may have written: all that fails
- * there is left to its user.
+ * What fails on a new device goes out by itself once that is confirmed. On one that was taken out somebody else may have written it,
+ * so the failure says that its user has to repeat it.
  */
-async function isForRevoked(transport: CryptoTransport, error: unknown): Promise<boolean> {
-  // The next try knows the chat.
-  if (!isDeviceUnconfirmed(error) || error instanceof DirectEnrollmentPending) return false;
-  return transport.isRevoked().catch(() => false);
+async function leaveToUser(transport: CryptoTransport, error: unknown): Promise<never> {
+  // With a new chat, the next try says it: this one names the chat.
+  const isUnconfirmed = isDeviceUnconfirmed(error) && !(error instanceof DirectEnrollmentPending);
+  const isRevoked = isUnconfirmed && (await transport.isRevoked().catch(() => false));
+  throw isRevoked ? new Error(deviceRevoked) : error;
 }
