@@ -584,6 +584,19 @@ test('of two jumps the last one counts, however late the page of the first comes
   expect(conversation.state.getState().jumpTargetMessageId).toBe('m390');
 });
 
+test('whoever has left before a far message was found is not led to it when they come back', async () => {
+  const { service, conversation } = await openPlain(400);
+  const leave = conversation.show();
+  await conversation.load();
+  const release = service.hold();
+  const jump = conversation.jumpTo('m100');
+  await vi.waitFor(() => expect(service.messagesApi.getMessages).toHaveBeenCalledTimes(2));
+  leave();
+  release();
+  expect(await jump).toBe(false);
+  expect(conversation.state.getState().jumpTargetMessageId).toBeNull();
+});
+
 test('pins that changed without a connection are there when the chat is opened again', async () => {
   const { service, conversation } = await openPlain(3);
   await conversation.load();

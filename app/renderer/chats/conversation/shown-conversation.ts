@@ -64,7 +64,8 @@ export abstract class ShownConversation {
       this.views -= 1;
       if (this.isShown) return;
       this.completeSince = 0;
-      this.state.setState({ isCaughtUp: false });
+      this.jumps += 1;
+      this.state.setState({ isCaughtUp: false, jumpTargetMessageId: null });
       if (!this.state.getState().actionError?.staysUntilClosed) this.clearActionError();
     };
   }
