@@ -86,7 +86,8 @@ async function play(seed: number, isProtected: boolean) {
     await pause(ms);
   }
   for (const window of windows) {
-    window.connect('good');
+    if (window.network === 'bad') window.network = 'good';
+    else window.connect('good');
     if (!window.conversation.isShown) window.look();
   }
   await pause(600_000);
@@ -121,7 +122,6 @@ test.each([
       // Of a plain chat, an outage hides what changes farther back.
       const linesOf = (lines: readonly Line[]) =>
         lines.map((line, place) => (isProtected || place >= lines.length - 50 ? lineOf(line) : line.id));
-      const arePinsKnown = isProtected || !told.includes('Не удалось обновить закрепы');
       const shown = {
         lines: linesOf(messages),
         pins: state.pinnedMessages.map(({ messageId }) => messageId).sort(),
@@ -141,7 +141,7 @@ test.each([
         seed,
         done,
         lines: linesOf(real as Line[]),
-        pins: arePinsKnown ? chat.pins.sort() : shown.pins,
+        pins: chat.pins.sort(),
         badge: 0,
         selected: [],
         working: [false, false, null, null],

@@ -4,7 +4,7 @@ import type { Message } from '../../content/message';
 import { SingleRun } from '../../core/single-run';
 import { userErrorMessage } from '../../core/user-error-message';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
-import { type ConversationState, emptyConversation, type HistoryGap } from './conversation';
+import { type ActionError, type ConversationState, emptyConversation, type HistoryGap } from './conversation';
 import type { ConversationServices } from './conversation-services';
 import type { History } from './history';
 import { PlainHistory } from './plain-history';
@@ -39,6 +39,8 @@ export abstract class ShownConversation {
   protected completeSince = 0;
   private jumps = 0;
   private hasReadingFailed = false;
+  /** What the user was told when the pins could not be read, until they are. */
+  private pinsError: ActionError | null = null;
   /** The user waits for the current reading. */
   private isRequested = false;
   private highlightTimer: ReturnType<typeof setTimeout> | undefined;
@@ -179,7 +181,7 @@ export abstract class ShownConversation {
     if (history !== this.history) return;
     endLoad();
     if (history instanceof ProtectedHistory) void this.readCalls();
-    else if (isFirst) void this.readPins();
+    else if (isFirst || this.pinsError) void this.readPins();
     if (failure) throw failure;
     if (history instanceof ProtectedHistory && history.isComplete) this.completeSince = Date.now();
     this.state.setState({ messagesError: null, backgroundHistoryError: null });
@@ -196,9 +198,15 @@ export abstract class ShownConversation {
   async readPins(): Promise<void> {
     const { history } = this;
     if (!(history instanceof PlainHistory)) return;
-    await history.readPins().catch((error) => {
-      if (history === this.history) this.showReadingError(PINS_FAILED_TEXT, error);
-    });
+    try {
+      await history.readPins();
+      if (this.pinsError && this.pinsError === this.state.getState().actionError) this.clearActionError();
+      this.pinsError = null;
+    } catch (error) {
+      if (history !== this.history || !this.isShown || this.pinsError) return;
+      this.showActionError(PINS_FAILED_TEXT, error);
+      this.pinsError = this.state.getState().actionError;
+    }
   }
 
   /** Returns whether all calls of a protected chat are in its history. */
