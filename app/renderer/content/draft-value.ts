@@ -23,6 +23,8 @@ export interface DraftValue {
 
 export interface DraftServerState extends DraftState<DraftValue> {
   chatId: string;
+  /** The group of the account's own devices that can read it. A restore begins a new one. Absent in plain chats. */
+  groupId?: string;
 }
 
 /** One chat's draft as it is stored on the device. */

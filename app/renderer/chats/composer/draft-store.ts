@@ -1,4 +1,4 @@
-import type { DraftState, DraftVersion } from '@nadri/api-client';
+import type { DraftVersion } from '@nadri/api-client';
 import { sendHttpFailure } from '@nadri/shared/chat/send-failure';
 import {
   type DraftEntry,
@@ -24,9 +24,12 @@ export interface DraftListener {
   active(chatId: string): boolean;
 }
 
+/** A chat's draft as the service has it. */
+export type ServiceDraft = Omit<DraftServerState, 'chatId'>;
+
 export interface DraftAnswer {
   accepted: boolean;
-  state: DraftState<DraftValue>;
+  state: ServiceDraft;
 }
 
 interface Waiter {
@@ -78,7 +81,7 @@ export abstract class DraftStore {
   protected abstract persist(chatId: string): Promise<void>;
   /** Resolves when background work may go on and what is stored on the device has been read. */
   protected abstract ready(): Promise<void>;
-  protected abstract read(chatId: string): Promise<DraftState<DraftValue>>;
+  protected abstract read(chatId: string): Promise<ServiceDraft>;
   /** Resolves with null when the chat's state has to be read again. */
   protected abstract write(
     chatId: string,
@@ -226,6 +229,8 @@ export abstract class DraftStore {
       this.scheduleIfDirty(chatId);
       return;
     }
+    // What was written there can't be read any more since a restore: that deletes nothing here.
+    if (server.groupId && !server.value && entry.local && !entry.dirty) this.replaceLocal(entry, entry.local);
     const isCurrent = server.mutationId === entry.mutationId;
     // Saved without this device hearing of it, the text itself may be what has been sent: two changes, not one.
     const mayBeSent = entry.writing === entry.mutationId && server.revision > entry.server.revision + 1;
@@ -248,9 +253,13 @@ export abstract class DraftStore {
     this.scheduleIfDirty(chatId);
   }
 
-  private competes(chatId: string, { local, dirty }: DraftEntry, { value }: DraftServerState): boolean {
+  private competes(chatId: string, entry: DraftEntry, { value, groupId }: DraftServerState): boolean {
+    const { local, dirty, server } = entry;
     if (!local || sameDraftValue(local, value)) return false;
-    return dirty || (!!value && this.authored.has(chatId) && this.listener.active(chatId));
+    if (dirty || !value) return dirty;
+    // Whoever has restored the account since may have written without being able to read this.
+    const isUnread = !!server.groupId && server.groupId !== groupId && !value.text.includes(local.text);
+    return isUnread || (this.authored.has(chatId) && this.listener.active(chatId));
   }
 
   private adopt(chatId: string, entry: DraftEntry, server: DraftServerState): void {

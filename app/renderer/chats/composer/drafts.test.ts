@@ -1,5 +1,6 @@
 import { ApiError } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { emptyDraftValue } from '../../content/draft-value';
 import type { Message } from '../../content/message';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
@@ -744,4 +745,44 @@ test('what is typed before the device has read the correction stays a draft, and
   expect(again.text(SAFE)).toBe('опечатка, и дальше');
   again.composer(SAFE).cancelEdit();
   expect(again.text(SAFE)).toBe('привет!');
+});
+
+test('a text outlives a newer draft that nobody can read any more', async () => {
+  const phone = await open();
+  phone.write(SAFE, 'ключи у');
+  await pause();
+  service.store(SAFE, 'lost with its computer', { ...emptyDraftValue(), text: 'до кражи' });
+  service.groupId = 'after the restore';
+  phone.hearOfDraft(SAFE);
+  await pause();
+  expect(phone.text(SAFE)).toBe('ключи у');
+  expect(service.draft(SAFE).value?.text).toBe('ключи у');
+});
+
+test('whoever restores the account at two computers in turn is asked which of two texts to keep', async () => {
+  const library = await open();
+  service.isReachable = false;
+  library.write(SAFE, 'Старое');
+  await pause();
+  const disk = library.kill();
+  service.isReachable = true;
+  const home = await open();
+  home.write(SAFE, 'Новое');
+  await pause();
+  const ownDisk = home.kill();
+
+  service.groupId = 'library';
+  (await open({ disk })).composer(SAFE).show();
+  await pause(20_000);
+  service.groupId = 'home';
+  // It is in the backup.
+  ownDisk.known.add(service.draft(SAFE).mutationId);
+  const again = await open({ disk: ownDisk });
+  again.encryptAgain(SAFE);
+  again.composer(SAFE).show();
+  await pause(20_000);
+  expect(again.composer(SAFE).state.getState()).toMatchObject({
+    text: 'Новое',
+    draftConflict: { value: { text: 'Старое' } },
+  });
 });

@@ -1,4 +1,3 @@
-import type { DraftState } from '@nadri/api-client';
 import { RECORD_FIELDS } from '@nadri/shared/chat/draft-journal-state';
 import {
   type DraftEntry,
@@ -7,10 +6,17 @@ import {
   isValidDraftValue,
 } from '../../content/draft-value';
 import { markCryptoActivity, waitForCryptoQuiet } from '../../e2ee/crypto-activity';
+import type { DraftRow } from '../../e2ee/groups/self-group';
 import type { SelfGroupTransport } from '../../e2ee/self-group-transport';
 import { storeClient } from '../../e2ee/store-client';
 import type { CryptoRuntime } from '../../e2ee/transport-services';
-import { type DraftAnswer, type DraftListener, DraftStore, rememberUnsaved } from './draft-store';
+import {
+  type DraftAnswer,
+  type DraftListener,
+  DraftStore,
+  rememberUnsaved,
+  type ServiceDraft,
+} from './draft-store';
 
 const NOT_STORED_TEXT = 'Не удалось сохранить защищённый черновик на этом устройстве.';
 
@@ -18,6 +24,10 @@ export interface SecureDraftServices {
   readonly runtime: Pick<CryptoRuntime, 'invokeCrypto'>;
   /** A new one for each operation. */
   selfGroup(): Pick<SelfGroupTransport, 'read' | 'write'>;
+}
+
+function serviceDraft({ revision, mutationId, value: encrypted }: DraftRow, value: DraftValue | null) {
+  return { revision, mutationId, value, ...(encrypted && { groupId: encrypted.selfGroupId }) };
 }
 
 /** Drafts of protected chats: encrypted on the device, and for the account's own devices at the service. */
@@ -113,11 +123,11 @@ export class SecureDraftStore extends DraftStore {
     await this.journalTail;
   }
 
-  protected async read(chatId: string): Promise<DraftState<DraftValue>> {
+  protected async read(chatId: string): Promise<ServiceDraft> {
     const { state, value } = await this.services.selfGroup().read(chatId, this.backgroundPhase);
     if (value && !isValidDraftValue(value)) throw new Error('SECURITY_INVALID_DRAFT_PAYLOAD');
     await this.backgroundPhase();
-    return { revision: state.revision, mutationId: state.mutationId, value };
+    return serviceDraft(state, value);
   }
 
   protected async write(
@@ -134,7 +144,7 @@ export class SecureDraftStore extends DraftStore {
       const { accepted, state } =
         'accepted' in answer ? answer : { accepted: answer.mutationId === mutationId, state: answer };
       if (!accepted) return null;
-      return { accepted, state: { revision: state.revision, mutationId: state.mutationId, value } };
+      return { accepted, state: serviceDraft(state, value) };
     } catch (error) {
       if (/DRAFT_CONFLICT| 409:/.test(String(error))) return null;
       throw error;

@@ -8,6 +8,10 @@ export class PlayedService {
   readonly userId = crypto.randomUUID();
   readonly messages: { chatId: string; text: string; clientMessageId: string }[] = [];
   private readonly drafts = new Map<string, DraftState<DraftValue>>();
+  /** The group of the account's own devices. A restore begins a new one, which can't read what was written before. */
+  groupId = 'first group';
+  /** For which group a protected draft was written, by its mutation. */
+  readonly groups = new Map<string, string>();
   isReachable = true;
   /** Requests succeed, but their responses are lost. */
   isDeaf = false;

@@ -1,6 +1,7 @@
-import type { ChatCryptoMode, ChatsClient } from '@nadri/api-client';
+import type { ChatCryptoMode, ChatsClient, DraftState } from '@nadri/api-client';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { accountRuntime } from '../../../e2ee/account-runtime';
+import type { DraftRow, EncryptedDraft } from '../../../e2ee/groups/self-group';
 import type { ProtectedChats } from '../../../e2ee/protected-chats';
 import type { CryptoRuntime } from '../../../e2ee/transport-services';
 import type { AttachmentUpload } from '../attachment-batch';
@@ -16,6 +17,8 @@ export const SAFE = '33333333-3333-4333-8333-333333333333';
 /** What a device keeps while the application does not run. */
 export class PlayedDisk {
   readonly store = new PlayedStore();
+  /** The protected drafts that it has decrypted or written, by mutation. */
+  readonly known = new Set<string>();
   private readonly texts = new Map<string, string>();
 
   get length(): number {
@@ -63,6 +66,8 @@ interface PlayedWindowOptions {
   userId?: string;
   /** The other person in direct chats, by chat. */
   partners?: Record<string, string>;
+  /** Its requests fail without a connection. */
+  line?: { readonly isOnline: boolean };
   /** Shared by the tabs of a browser. */
   locks?: Pick<LockManager, 'request'>;
   newestMessages?: WritingServices['newestMessages'];
@@ -85,10 +90,17 @@ export class PlayedWindow {
   private lastChange: Promise<unknown> = Promise.resolve();
   private readonly listeners = new Map<string, (payload?: unknown) => void>();
   private isAlive = true;
+  private close = () => {};
+  private readonly closed = new Promise<void>((resolve) => {
+    this.close = resolve;
+  });
   private readonly signedOut = new AbortController();
   readonly stop: () => void;
 
-  constructor(service: PlayedService, options: PlayedWindowOptions = {}) {
+  constructor(
+    private readonly service: PlayedService,
+    options: PlayedWindowOptions = {},
+  ) {
     const { disk = new PlayedDisk(), userId = service.userId } = options;
     this.disk = disk;
     const chatCryptoModes = options.modes ?? {
@@ -110,10 +122,31 @@ export class PlayedWindow {
         const result = await call(...args);
         return this.isAlive ? result : new Promise(() => {});
       };
+    const { locks } = options;
+    /** A closed page holds no lock. */
+    const request = (name: string, ...[given, step = given]: unknown[]) =>
+      locks!.request(name, step === given ? {} : (given as LockOptions), (lock) =>
+        Promise.race([(step as LockGrantedCallback<unknown>)(lock), this.closed]),
+      );
+    const travel = () => {
+      if (options.line?.isOnline === false) throw new TypeError('Failed to fetch');
+    };
+    /** What is under way when the line is cut is lost, be it a request or its answer. */
+    const overLine = <Args extends unknown[], T>(call: (...args: Args) => Promise<T>) =>
+      whileAlive(async (...args: Args): Promise<T> => {
+        travel();
+        const answer = await call(...args);
+        travel();
+        return answer;
+      });
     const client = {
-      getDraft: whileAlive(service.getDraft),
-      saveDraft: whileAlive(service.saveDraft),
-      sendMessage: whileAlive(service.sendMessage),
+      getDraft: overLine(service.getDraft),
+      saveDraft: overLine(service.saveDraft),
+      sendMessage: overLine(service.sendMessage),
+    };
+    const encrypted = (chatId: string, draft: DraftState): DraftRow => {
+      const selfGroupId = service.groups.get(draft.mutationId) ?? 'first group';
+      return { ...draft, chatId, value: draft.value ? ({ selfGroupId } as EncryptedDraft) : null };
     };
     const inOrder: ShownMessages['inOrder'] = (step) => {
       const run = this.lastChange.then(step, step);
@@ -144,20 +177,33 @@ export class PlayedWindow {
       protectedChats: {
         send: whileAlive(async (...[chatId, text, details]: Parameters<ProtectedChats['send']>) => {
           const id = details!.messageId!;
-          await service.sendMessage(chatId, text, { clientMessageId: id });
+          await client.sendMessage(chatId, text, { clientMessageId: id });
           return id;
         }),
+        sendAttachments: async (chatId, text, _, { messageId = '', draftVersion } = {}) => {
+          const version = await draftVersion;
+          const options = { clientMessageId: messageId, ...(version && { draftVersion: version }) };
+          await client.sendMessage(chatId, `files: ${text}`, options);
+          return messageId;
+        },
+        cancelPending: async (_, id) =>
+          service.messages.some(({ clientMessageId }) => clientMessageId === id) ? 'accepted' : 'empty',
         localHistory: async () => [],
         ...options.protectedChats,
       } as ProtectedChats,
       selfGroup: () => ({
         read: async (chatId) => {
           const draft = await client.getDraft(chatId);
-          return { state: { ...draft, chatId, value: null }, value: draft.value };
+          const state = encrypted(chatId, draft);
+          const isReadable = disk.known.has(draft.mutationId) || state.value?.selfGroupId === service.groupId;
+          if (isReadable) disk.known.add(draft.mutationId);
+          return { state, value: isReadable ? draft.value : null };
         },
         write: async (chatId, baseRevision, mutationId, value) => {
+          service.groups.set(mutationId, service.groupId);
+          disk.known.add(mutationId);
           const { accepted, state } = await client.saveDraft(chatId, { baseRevision, mutationId, value });
-          return { accepted, state: { ...state, chatId, value: null } };
+          return { accepted, state: encrypted(chatId, state) };
         },
       }),
       uploads: options.uploads ?? {
@@ -166,7 +212,7 @@ export class PlayedWindow {
       },
       refreshChat: () => {},
       uploadPart: async () => '',
-      ...(options.locks && { locks: options.locks }),
+      ...(locks && { locks: { request } as typeof locks }),
       messages: () => ({ ...(options.messages ?? noMessages), inOrder }),
       newestMessages: async (chatId) => {
         if (options.newestMessages) return options.newestMessages(chatId);
@@ -196,6 +242,17 @@ export class PlayedWindow {
     this.listeners.get('draft:changed')?.({ chatId });
   }
 
+  /** Brings a draft that this device knows into the group that a restore has begun. */
+  encryptAgain(chatId: string): void {
+    const { service, disk } = this;
+    const { value, mutationId } = service.draft(chatId);
+    if (!value || !disk.known.has(mutationId) || service.groups.get(mutationId) === service.groupId) return;
+    const id = crypto.randomUUID();
+    service.groups.set(id, service.groupId);
+    disk.known.add(id);
+    service.store(chatId, id, value);
+  }
+
   composer(chatId: string) {
     return this.writing.composers.composer({ chatId });
   }
@@ -222,6 +279,7 @@ export class PlayedWindow {
   /** Ends at once, with everything that is under way. */
   kill(): PlayedDisk {
     this.isAlive = false;
+    this.close();
     this.stop();
     return this.disk;
   }
