@@ -777,8 +777,8 @@ test('whoever restores the account at two computers in turn is asked which of tw
   service.groupId = 'home';
   // It is in the backup.
   ownDisk.known.add(service.draft(SAFE).mutationId);
+  service.encryptAgain(SAFE, ownDisk.known);
   const again = await open({ disk: ownDisk });
-  again.encryptAgain(SAFE);
   again.composer(SAFE).show();
   await pause(20_000);
   expect(again.composer(SAFE).state.getState()).toMatchObject({

@@ -1283,6 +1283,19 @@ async function captionAndPhone() {
   return { desktop, write, send };
 }
 
+test('a caption that another device goes on with or sends stands nowhere twice', async () => {
+  const { desktop, write } = await captionAndPhone();
+  const composer = desktop.composer(SAFE);
+  await write('кот на доске');
+  expect(composer.state.getState().attachmentCaption).toBe('кот на доске');
+  composer.closeAttachments();
+  expect(desktop.text(SAFE)).toBe('кот на доске');
+  composer.addFiles([picture('кот.jpg')]);
+  await write('');
+  composer.closeAttachments();
+  expect(desktop.text(SAFE)).toBe('');
+});
+
 test.each(['before the files go out', 'meanwhile'])(
   'what another device has written over a caption and sent %s does not come back',
   async (when) => {

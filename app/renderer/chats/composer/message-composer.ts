@@ -208,11 +208,18 @@ export class MessageComposer implements Composer, DraftFollower {
     const isSame =
       (!stored.text && !value.text) || canonicalJson(writtenOf(value)) === canonicalJson(writtenOf(stored));
     if (!isSame) {
-      if (!this.hasFiles) this.take(value);
+      if (!this.hasFiles || this.changesCaption(value)) this.take(value);
       // What another device has written over a caption waits below it.
       else if (!draft.text || !this.isOfCaption(value)) this.below = value.text ? value : null;
     }
     this.refresh({ draftConflict: conflict });
+  }
+
+  /** Another device shows the caption as its draft: what comes from there is the new one, or its end if it can't have gone out here. */
+  private changesCaption({ text }: DraftValue): boolean {
+    const { text: caption } = this.draft;
+    if (!caption || this.below || this.isSending) return false;
+    return text ? text.includes(caption) || caption.includes(text) : !this.state.getState().attachmentsUnsent;
   }
 
   /** While the caption goes out, its reply may change here, and its draft ends with it, also when the response is lost. */

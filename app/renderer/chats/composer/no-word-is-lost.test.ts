@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Message } from '../../content/message';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
+import { playDice } from '../../testing/play-dice';
 import { PlayedService } from './testing/played-service';
 import { PLAIN, PlayedWindow, SAFE } from './testing/played-window';
 
@@ -15,15 +16,6 @@ afterEach(() => {
 
 const pause = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const sent = { id: 'm1', senderId: 'anna', text: 'опечатко', contentFormat: 'markdown' } as Message;
-
-/** The same numbers for the same seed. */
-function playDice(seed: number): (sides: number) => number {
-  let state = seed;
-  return (sides) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % sides;
-  };
-}
 
 function playProtected(service: PlayedService): Partial<ProtectedChats> {
   const attempts = new Map<string, Promise<unknown>>();

@@ -34,6 +34,16 @@ export class PlayedService {
     return state;
   }
 
+  /** A device that knows the draft brings it into the group that a restore has begun. */
+  encryptAgain(chatId: string, known: Set<string>): void {
+    const { value, mutationId } = this.draft(chatId);
+    if (!value || !known.has(mutationId) || this.groups.get(mutationId) === this.groupId) return;
+    const id = crypto.randomUUID();
+    this.groups.set(id, this.groupId);
+    known.add(id);
+    this.store(chatId, id, value);
+  }
+
   getDraft = (chatId: string) => this.respond(() => this.draft(chatId));
 
   saveDraft = (

@@ -97,10 +97,7 @@ export class PlayedWindow {
   private readonly signedOut = new AbortController();
   readonly stop: () => void;
 
-  constructor(
-    private readonly service: PlayedService,
-    options: PlayedWindowOptions = {},
-  ) {
+  constructor(service: PlayedService, options: PlayedWindowOptions = {}) {
     const { disk = new PlayedDisk(), userId = service.userId } = options;
     this.disk = disk;
     const chatCryptoModes = options.modes ?? {
@@ -240,17 +237,6 @@ export class PlayedWindow {
   /** The service tells that another device has changed the chat's draft. */
   hearOfDraft(chatId: string): void {
     this.listeners.get('draft:changed')?.({ chatId });
-  }
-
-  /** Brings a draft that this device knows into the group that a restore has begun. */
-  encryptAgain(chatId: string): void {
-    const { service, disk } = this;
-    const { value, mutationId } = service.draft(chatId);
-    if (!value || !disk.known.has(mutationId) || service.groups.get(mutationId) === service.groupId) return;
-    const id = crypto.randomUUID();
-    service.groups.set(id, service.groupId);
-    disk.known.add(id);
-    service.store(chatId, id, value);
   }
 
   composer(chatId: string) {
