@@ -9,8 +9,6 @@ interface Answer {
 /** By path. */
 export type Answers = ReadonlyMap<string, Answer>;
 
-/** In a channel that many are just joining, something may change between two answers several times. */
-const CONSISTENT_READS = 3;
 /** A step may wait for its user, or for its turn, and things change meanwhile. */
 const LONGEST_MEMORY_MS = 10_000;
 const CHAT_PATH = /^\/(?:chats\/[^/?]+|crypto\/chats\/[^/?]+\/(?:rosters|state|reset-admissions))$/;
@@ -78,15 +76,17 @@ export abstract class AnswerMemory {
     this.ofAccount?.clear();
   }
 
-  /** For a step that fails with this text if answers contradict each other: what they are about may have changed in between. */
-  async untilConsistent<T>(contradiction: string, step: () => Promise<T>): Promise<T> {
-    for (let reads = 1; ; reads++) {
-      try {
-        return await step();
-      } catch (error) {
-        if (reads === CONSISTENT_READS || errorText(error) !== contradiction) throw error;
-        this.forgetAnswers();
-      }
+  /**
+   * For a step that fails with this text if answers contradict each other. They were asked for side by side, and somebody may have
+   * come in between: the step then asks itself, one after the other.
+   */
+  async withFittingAnswers<T>(contradiction: string, step: () => Promise<T>): Promise<T> {
+    try {
+      return await step();
+    } catch (error) {
+      if (errorText(error) !== contradiction) throw error;
+      this.forgetAnswers();
+      return step();
     }
   }
 

@@ -217,7 +217,7 @@ export class GroupPolicy {
 
   /** Switches the group to admitting devices as they become ready, when the service offers it. */
   enableReadyMembership(chatId: string): Promise<void> {
-    return this.link.untilConsistent(UNKNOWN_READERS, () => this.enableUnlessDone(chatId));
+    return this.link.withFittingAnswers(UNKNOWN_READERS, () => this.enableUnlessDone(chatId));
   }
 
   private async enableUnlessDone(chatId: string): Promise<void> {

@@ -79,7 +79,9 @@ export class Posting {
     const { chatId } = pending;
     await this.assertNotPaused(pending);
     await this.rosters.assertContactSend(chatId);
-    const copies = await this.link.untilConsistent(UNKNOWN_RECIPIENTS, () => this.deferredEnvelopes(pending));
+    const copies = await this.link.withFittingAnswers(UNKNOWN_RECIPIENTS, () =>
+      this.deferredEnvelopes(pending),
+    );
     const event = eventOf(pending, copies);
     await this.assertNotPaused(pending);
 
