@@ -65,5 +65,5 @@ test('a message that was being forwarded to somebody when the application ended 
   await expect.poll(isOver, { timeout: 30_000 }).toBe(true);
   const outcome = [await heard(), told()];
   window.close();
-  expect(outcome).toEqual([[], 'Не удалось переслать сообщение']);
+  expect(outcome).toEqual([[], 'Не удалось переслать сообщение в чат «Клара»']);
 }, 60_000);

@@ -499,8 +499,12 @@ export class AccountConversation extends ShownConversation implements Conversati
     takeBack();
     if (targetChatId) this.services.refreshChat(targetChatId);
     if (failed.length === 0) return;
-    if (targetChatId) this.showActionError(NOT_FORWARDED_TEXT, withoutPromise(reason));
-    else this.showUndeleted(failed, reason);
+    if (targetChatId) {
+      const title = this.services.list.find(targetChatId)?.title;
+      // Its user chose the chat perhaps days ago.
+      const text = title ? `${NOT_FORWARDED_TEXT} в чат «${title}»` : NOT_FORWARDED_TEXT;
+      this.showActionError(text, withoutPromise(reason));
+    } else this.showUndeleted(failed, reason);
     const unread = messages.filter(({ id }) => failed.includes(id));
     const read = this.services.begin({ chatId: this.chatId, targetChatId, partnerId, messages: unread });
     this.onceRead(reason, () => read(...failed));
