@@ -107,11 +107,11 @@ it('shows an album in a window of its own, picture by picture', async () => {
 });
 
 it('plays a video at the second try when the service did not answer the first', async () => {
+  // Whatever comes into view is loaded from there at once.
+  service.faults?.add({ method: 'GET', path: '^/attachments/[^/]+$', status: 503, times: 1000 });
   // Only a user's own scrolling takes the list away from its end.
   await messages().hover();
   await page.mouse.wheel(0, -2000);
-  // Pictures that come into view are loaded from there as well.
-  service.faults?.add({ method: 'GET', path: '^/attachments/[^/]+$', status: 503, times: 1000 });
   await page.getByRole('button', { name: 'Открыть видео' }).click();
   const viewer = await viewerWindow();
   await viewer.getByText('Не удалось воспроизвести видео.').waitFor();
