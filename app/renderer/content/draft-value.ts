@@ -19,6 +19,8 @@ export interface DraftValue {
   partnerId?: string;
   /** What this corrects, as it was. Such a text stays on the device. */
   editedMessage?: Message;
+  /** The texts with which that may still be the same message. Absent in drafts of earlier versions. */
+  editedVersions?: readonly string[];
 }
 
 export interface DraftServerState extends DraftState<DraftValue> {

@@ -25,6 +25,8 @@ interface Correction {
   /** As it was before the edit or after the last save. */
   message: Message;
   written: Written;
+  /** What the message may say by now: as it was, and as it was saved since, whether or not the service has answered. */
+  versions: readonly string[];
   isSaving: boolean;
 }
 
@@ -42,11 +44,11 @@ export class Corrections {
     // Something typed at once may have kept it out of the field.
     const kept = this.current ? null : this.kept;
     const isSame = kept?.message.id === message.id && !kept.isOver;
-    this.open(message, isSame ? kept.written : writtenIn(message));
+    this.open(message, isSame ? kept.written : writtenIn(message), isSame ? kept.versions : undefined);
   }
 
-  private open(message: Message, written: Written): void {
-    this.current = { message, written, isSaving: false };
+  private open(message: Message, written: Written, versions: readonly string[] = [message.text ?? '']): void {
+    this.current = { message, written, versions, isSaving: false };
     this.changed({ composerError: null });
   }
 
@@ -54,7 +56,11 @@ export class Corrections {
   write(correction: Correction, written: Written): void {
     correction.written = written;
     const { linkPreview: _, nadriLinkPreview: __, ...editedMessage } = correction.message;
-    this.store?.edit(editKey(this.chatId), { ...draftOf(written), editedMessage });
+    this.store?.edit(editKey(this.chatId), {
+      ...draftOf(written),
+      editedMessage,
+      editedVersions: correction.versions,
+    });
     this.changed({ composerError: null });
   }
 
@@ -68,12 +74,10 @@ export class Corrections {
     if (!value?.editedMessage) return null;
     const { id, serverId = id, text } = value.editedMessage;
     const message = this.services.messages(this.chatId).find(serverId) ?? value.editedMessage;
-    const current = message.text ?? '';
-    // Saved while its user typed on.
-    const goesOn = !!current && current !== value.text && value.text.startsWith(current);
+    const versions = value.editedVersions ?? [text ?? ''];
     // Another tab may have saved more than this one has read.
-    const isOver = !!message.isDeleted || (current !== (text ?? '') && !goesOn);
-    return { message, written: writtenOf(value), isOver };
+    const isOver = !!message.isDeleted || !versions.includes(message.text ?? '');
+    return { message, written: writtenOf(value), versions, isOver };
   }
 
   /** Goes on with one that the end of the application has interrupted, unless the message has changed since. */
@@ -81,7 +85,7 @@ export class Corrections {
     const { kept } = this;
     if (!kept) return;
     if (this.current) this.current.message = kept.message;
-    else this.open(kept.message, kept.written);
+    else this.open(kept.message, kept.written, kept.versions);
     if (kept.isOver) this.end();
   }
 
@@ -105,6 +109,7 @@ export class Corrections {
     }
     if (!isSame(message, written, composed)) {
       correction.isSaving = true;
+      correction.versions = [...correction.versions, text];
       this.changed({ composerError: null });
       try {
         correction.message = await this.send(message, written, composed);

@@ -33,12 +33,12 @@ test.each([
     window.write(PLAIN, 'Приду в восемь');
     void window.composer(PLAIN).submit();
     await pause();
-    window.write(PLAIN, 'Приду в восемь. Ключ у соседки');
+    window.write(PLAIN, 'Приду завтра в восемь');
     await pause(5_000);
     const next = new PlayedWindow(service, { messages, disk: window.kill() });
     next.composer(PLAIN).show();
     await pause();
     next.composer(PLAIN).observeAccepted([{ id: 'm1' }]);
-    expect(next.text(PLAIN)).toBe('Приду в восемь. Ключ у соседки');
+    expect(next.text(PLAIN)).toBe('Приду завтра в восемь');
   },
 );

@@ -26,9 +26,9 @@ export const NOTHING_WRITTEN: Written = {
 };
 
 export function writtenOf(draft: DraftValue): Written {
-  const { replyToMessageId, replyQuote, partnerId: _, editedMessage: __, ...value } = draft;
+  const { text, contentFormat, mentions, dismissedPreviewUrls, replyToMessageId, replyQuote } = draft;
   const reply = replyToMessageId && replyQuote ? { messageId: replyToMessageId, quote: replyQuote } : null;
-  return { ...value, reply };
+  return { text, contentFormat, mentions, dismissedPreviewUrls, reply };
 }
 
 export function draftOf(written: Written, partnerId?: string): DraftValue {
