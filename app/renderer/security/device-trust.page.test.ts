@@ -169,16 +169,19 @@ it('somebody who writes all the time has a long history backed up at intervals, 
   expect(minutes).toEqual([0, 4, 8, 12, 16, 20]);
 });
 
-it('a backup that was refused for safety is not said to wait for the connection', async () => {
-  const { transport } = services;
-  transport.flush.mockRejectedValueOnce(new Error('SECURITY_ROSTER_AUTHORIZER'));
+it.each([
+  ['refused', 'SECURITY_ROSTER_AUTHORIZER'],
+  ['locked', 'RECOVERY_DEVICE_KEY_PENDING'],
+])('a backup that is %s is not said to wait for the connection', async (backupProblem, failure) => {
+  const { flush } = services.transport;
+  flush.mockRejectedValueOnce(new Error(failure));
   await start();
-  expect(state()).toMatchObject({ backupWarning: true, backupRefused: true });
-  transport.flush.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  expect(state()).toMatchObject({ backupProblem });
+  flush.mockRejectedValueOnce(new TypeError('Failed to fetch'));
   await nextPass();
-  expect(state()).toMatchObject({ backupWarning: true, backupRefused: false });
+  expect(state()).toMatchObject({ backupProblem: 'waiting' });
   await nextPass();
-  expect(state()).toMatchObject({ backupWarning: false, backupRefused: false });
+  expect(state()).toMatchObject({ backupProblem: '' });
 });
 
 it('groups that are left for the next pass do not wait for a minute', async () => {
@@ -429,7 +432,7 @@ it('the recovery set can be confirmed while the backup fails, and does not come 
   expect(state().recoverySet).toBe('NADRI1-…');
   await trust.confirmSaved();
   await nextPass();
-  expect(state()).toMatchObject({ recoverySet: '', backupWarning: true, actionError: '' });
+  expect(state()).toMatchObject({ recoverySet: '', backupProblem: 'waiting', actionError: '' });
 });
 
 it('a restore that cannot be resumed does not hold up anything else', async () => {

@@ -314,7 +314,7 @@ export class DeviceTrust implements AccountPart {
       const transport = this.actionTransport;
       // The set opens the backup that was accepted before it was shown, so a failure now is no reason to hold the user.
       if (this.state.getState().deviceTrusted) {
-        await transport.flush().catch(() => this.change({ backupWarning: true }));
+        await transport.flush().catch(() => this.change({ backupProblem: 'waiting' }));
       }
       await transport.confirmSaved();
       succeed({ recoverySet: '', saveConfirmOpen: false, statusNote: '' });

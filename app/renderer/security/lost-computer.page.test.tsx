@@ -32,7 +32,9 @@ it('the question about a new computer stays while its code is typed, also if an 
     maintainGroups: async () => ({ waiting: [], isComplete: true }),
     joinAvailableWelcomes: async () => ({ joined: [], waiting: [] }),
     resumeLostGroups: none,
-    finishAccepted: async () => ({ confirmationCode: 'code of the lost one', waiting: [] }),
+    finishAccepted: vi
+      .fn(async () => ({ confirmationCode: 'code of the lost one', waiting: [] }))
+      .mockRejectedValueOnce(new Error('Transfer awaits the new device backup key')),
     flush: none,
     historyRevision: 0,
     nextBackupAt: 0,
@@ -66,5 +68,6 @@ it('the question about a new computer stays while its code is typed, also if an 
   expect(question()).toBeTruthy();
   await vi.advanceTimersByTimeAsync(20_000);
   expect(question()).toBeTruthy();
+  expect(trust.state.getState().transferNote).toBe('');
   stop();
 });

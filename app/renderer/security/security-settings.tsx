@@ -143,25 +143,30 @@ export function SecuritySettings({ storageMessages, onRecover, onLogoutAll }: Se
   );
 }
 
+const BACKUP_PROBLEMS = {
+  waiting: 'Резервная копия ожидает повторной отправки. Подтверждённые сообщения остаются доступны.',
+  refused:
+    'Резервное копирование остановлено проверкой безопасности: данные сервера не подтверждены вашими устройствами. Прежняя история сохранена.',
+  locked:
+    'Последнюю резервную копию сделало другое устройство, и здесь она не открывается. Откройте Nadri на нём, а если его больше нет, используйте набор восстановления.',
+};
+
 interface RecoverySectionProps
   extends DeviceRecoveryActionsProps,
     Pick<SecuritySettingsProps, 'storageMessages' | 'onRecover'> {}
 
 function RecoverySection({ transport, storageMessages, onRecover, onConnected }: RecoverySectionProps) {
-  const backupWarning = useTrust((state) => state.backupWarning);
-  const backupRefused = useTrust((state) => state.backupRefused);
+  const backupProblem = useTrust((state) => state.backupProblem);
   const waitingMessages = useTrust((state) => state.waitingMessages);
   const transferNote = useTrust((state) => state.transferNote);
   const messages = new Set([...waitingMessages, ...(transferNote ? [transferNote] : []), ...storageMessages]);
   return (
     <section className={styles.card}>
       <h3>Восстановление и резервная копия</h3>
-      {backupWarning && (
+      {backupProblem && (
         <p className={styles.warning}>
           <CloudUpload size={18} aria-hidden="true" />
-          {backupRefused
-            ? 'Резервное копирование остановлено проверкой безопасности: данные сервера не подтверждены вашими устройствами. Прежняя история сохранена.'
-            : 'Резервная копия ожидает повторной отправки. Подтверждённые сообщения остаются доступны.'}
+          {BACKUP_PROBLEMS[backupProblem]}
         </p>
       )}
       {[...messages].map((message) => (

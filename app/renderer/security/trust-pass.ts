@@ -81,6 +81,11 @@ export class TrustRun {
   approved: { id: string; until: number } | undefined;
 }
 
+function backupProblem(failure: string): DeviceTrustState['backupProblem'] {
+  if (failure.includes('RECOVERY_DEVICE_KEY_PENDING')) return 'locked';
+  return failure.includes('SECURITY_') ? 'refused' : 'waiting';
+}
+
 const isRequestOver = ({ status }: TransferRequest) => status === 'declined' || status === 'expired';
 
 /** Looks through everything once that this device's place in the account needs: trust, keys, groups and backup. */
@@ -270,7 +275,13 @@ export class TrustPass {
       this.change({ outgoingRequest: null });
     }
     if (deviceTrusted) return id;
-    this.change({ incomingRequest: null, transferCode: '', transferPreparing: false, transferNote: '' });
+    this.change({
+      incomingRequest: null,
+      transferCode: '',
+      transferPreparing: false,
+      transferNote: '',
+      backupProblem: '',
+    });
     return undefined;
   }
 
@@ -409,9 +420,9 @@ export class TrustPass {
       const { confirmationCode, waiting, qr } = await this.transport.finishAccepted(request);
       const { incomingRequest, transferPreparing, transferCode } = this.state.getState();
       // The code of one that was given up would hide the question about the next while its user answers.
-      if (incomingRequest && !transferPreparing && !transferCode) return;
+      const isAnswering = incomingRequest && !transferPreparing && !transferCode;
       this.change({
-        transferCode: qr ? '' : confirmationCode,
+        transferCode: qr || isAnswering ? '' : confirmationCode,
         transferNote: waiting.length ? HANDOVER_PARTIAL : '',
       });
     } catch (error) {
@@ -435,9 +446,8 @@ export class TrustPass {
     }
     const failure = await this.transport.flush().then(() => undefined, errorText);
     if (this.isOver) return false;
-    const backupWarning = failure !== undefined;
-    this.set({ backupWarning, backupRefused: backupWarning && failure.includes('SECURITY_') });
+    this.set({ backupProblem: failure === undefined ? '' : backupProblem(failure) });
     if (this.transport.historyRevision !== historyRevision) this.services.historyChanged();
-    return !backupWarning;
+    return failure === undefined;
   }
 }

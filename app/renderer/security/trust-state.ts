@@ -46,9 +46,11 @@ export interface DeviceTrustState {
   readonly actionError: string;
   readonly statusNote: string;
   readonly waitingMessages: readonly string[];
-  readonly backupWarning: boolean;
-  /** The service has answered the backup with something that can't be true. */
-  readonly backupRefused: boolean;
+  /**
+   * Why the last backup has failed: it waits for the service, that has answered with something that can't be true, or only
+   * another device or the recovery set can open what is there.
+   */
+  readonly backupProblem: '' | 'waiting' | 'refused' | 'locked';
 }
 
 export const initialState: DeviceTrustState = {
@@ -82,8 +84,7 @@ export const initialState: DeviceTrustState = {
   actionError: '',
   statusNote: '',
   waitingMessages: [],
-  backupWarning: false,
-  backupRefused: false,
+  backupProblem: '',
 };
 
 /**
