@@ -1,11 +1,12 @@
-import { PASSWORD } from '@nadri/local-service/testing/client';
+import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ChatCryptoState } from '../../renderer/e2ee/chat-records';
 import type { ContactState } from '../../renderer/e2ee/groups/rosters';
-import type { Installation } from './installation';
+import { Installation } from './installation';
 import { breakOff } from './interrupt';
 import { surviveDeaths } from './many-deaths';
-import { begin, maintain, signIn, trustOf } from './trusted-devices';
+import { PlayedStore } from './played-store';
+import { begin, maintain, protect, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -153,3 +154,19 @@ test.each(['before', 'after'])(
     expect(await device.run('restore_pending')).toEqual({ pending: null });
   },
 );
+
+test('a computer that can not take the history in ends the trust in no other one', async () => {
+  const install = (client: TestClient) => {
+    const store = new PlayedStore();
+    return { store, device: new Installation(() => store as never, client) };
+  };
+  const home = install(await TestClient.register(world.service.origin, 'Жанна'));
+  const set = await protect(home.device);
+  await home.store.write('привет', 'message');
+  await trustOf(home.device).flush();
+  const laptop = install(await new TestClient(world.service.origin, home.device.client.email).login());
+  await trustOf(laptop.device).ownPlace();
+  await laptop.store.write('другое', 'message');
+  await expect(trustOf(laptop.device).restore(set)).rejects.toThrow('SECURITY_RECOVERY_HISTORY_FORK');
+  expect(await trustOf(home.device).ownPlace()).toMatchObject({ isActive: true });
+});

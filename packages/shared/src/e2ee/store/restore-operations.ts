@@ -2,6 +2,7 @@ import { ownEntry } from '../../values';
 import type { CryptoRecord, RestorePending } from '../crypto-record';
 import { RECOVERY_RECIPIENT, recoveryKeys, recoverySign, verifyRecoverySnapshot } from '../recovery-crypto';
 import type { HandoffCall, HandoffFamily } from './handoff-operation';
+import { workingCopy } from './record-copy';
 import { merge } from './record-merge';
 import { adoptedRecovery, believed, openSnapshot, readSnapshot } from './recovery-snapshot';
 import { dropForeignUploads } from './set-aside';
@@ -24,6 +25,8 @@ export async function stageRestore({
   const sealed = readSnapshot(snapshot);
   const opened = await openSnapshot(keys.encryptionKey, RECOVERY_RECIPIENT, userId, sealed, storage);
   const content = await believed(userId, record, snapshot, opened);
+  // Once the service has accepted the restore, the account has no other device left.
+  merge(userId, workingCopy(record), content);
   record.restorePending = { keys: { ...keys, rootCertificate, identityFingerprint }, content, version };
   return { decrypted: true };
 }
