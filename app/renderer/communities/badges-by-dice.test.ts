@@ -19,6 +19,8 @@ const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve,
 /** A community at the service, as one of its members sees it. */
 class PlayedCommunity {
   isMember = true;
+  /** Ids of its muted channels, and its own when all of it is muted. */
+  readonly muted = new Set<string>();
   readonly channels;
 
   constructor(readonly id: string) {
@@ -62,14 +64,25 @@ class PlayedService {
     this.tell('chat:read', { chatId, userId: 'anna' });
   }
 
-  answer(name: string, id: string): unknown {
+  mute({ id: communityId, muted }: PlayedCommunity, id: string, isMuted: boolean): void {
+    if (isMuted) muted.add(id);
+    else muted.delete(id);
+    const channelId = id === communityId ? undefined : id;
+    this.tell('community:notification-settings:updated', { communityId, channelId });
+  }
+
+  answer(name: string, id: string, detail: unknown): unknown {
     if (name === 'read') return this.read(id);
     const own = this.communities.filter(({ isMember }) => isMember);
     if (name === 'getCommunities') return { communities: own.map(({ summary }) => summary) };
     const community = own.find((one) => one.id === id);
     if (!community) throw new Error('Community not found');
-    const { record } = community;
-    return { community: record, settings: {}, override: {}, channelIds: [], members: [], roles: [] };
+    if (name === 'updateNotificationSettings') {
+      this.mute(community, id, (detail as { muteIndefinitely: boolean }).muteIndefinitely);
+    }
+    const { record, muted } = community;
+    const [settings, override] = [{ muted: muted.has(id) }, { muted: muted.has(detail as string) }];
+    return { community: record, settings, override, channelIds: [], members: [], roles: [] };
   }
 }
 
@@ -90,7 +103,7 @@ class PlayedWindow {
       ...quietPage,
       userId: 'anna',
       communitiesApi: new Proxy({} as never, {
-        get: (_, name: string) => (id: string) => this.ask(name, id),
+        get: (_, name: string) => (id: string, detail: unknown) => this.ask(name, id, detail),
       }),
       realtime: {
         on: (name: string, listener: (event: object) => void) => this.listeners.push([name, listener]),
@@ -103,13 +116,13 @@ class PlayedWindow {
     service.windows.push(this);
   }
 
-  private async ask(name: string, id: string): Promise<unknown> {
+  private async ask(name: string, id: string, detail?: unknown): Promise<unknown> {
     const travel = async () => {
       await sleep([5, 40, 400, 2_000][this.roll(4)]!);
       if (this.isCut) throw new TypeError('Failed to fetch');
     };
     await travel();
-    const answer = structuredClone(this.service.answer(name, id));
+    const answer = structuredClone(this.service.answer(name, id, detail));
     await travel();
     return answer;
   }
@@ -118,7 +131,7 @@ class PlayedWindow {
   hear(name: string, event: object): void {
     this.heard = this.heard.then(async () => {
       await sleep(20);
-      if (this.isCut) return;
+      if (this.isCut && name !== 'disconnect') return;
       for (const [wanted, listener] of this.listeners) if (wanted === name) listener(event);
       void this.read();
     });
@@ -152,9 +165,17 @@ async function play(seed: number) {
     },
     hideOrShow: (community) => service.change(community, community.channels[2]!, 'isHidden'),
     removeOrInvite: (community) => service.change(community, community, 'isMember'),
+    mute(_, { communities }) {
+      const open = openCommunityOf(communities.state.getState());
+      if (open) void communities.toggleMuted(open.id);
+    },
+    muteChannel(community) {
+      const { id } = any(community.channels);
+      service.mute(community, id, !community.muted.has(id));
+    },
     changeNetwork(_, window) {
       window.isCut = !window.isCut;
-      if (!window.isCut) window.hear('realtime:ready', {});
+      window.hear(window.isCut ? 'disconnect' : 'realtime:ready', {});
     },
   };
   const done: string[] = [];
@@ -171,16 +192,22 @@ async function play(seed: number) {
   return { done, service, windows };
 }
 
-test('whatever happens, all windows show in the end what is unread, and where', async () => {
+test('whatever happens, all windows show in the end what is unread and muted', async () => {
   for (let seed = 1; seed <= 100; seed += 1) {
     const { done, service, windows } = await play(seed);
     const own = service.communities.filter(({ isMember }) => isMember);
     for (const { communities } of windows) {
       const state = communities.state.getState();
       const open = own.find(({ id }) => id === state.selectedCommunityId) ?? own[0];
-      const shown = { list: state.communities, open: openCommunityOf(state), error: state.loadError };
-      const real = { list: own.map(({ summary }) => summary), open: open?.record, error: null };
-      expect({ seed, done, ...shown }).toEqual({ seed, done, ...real });
+      const mutes = open && communities.mutes.state.getState()[open.id];
+      const isMuted = (id: string) =>
+        !!mutes && (id === open.id ? mutes.community : mutes.channelIds.has(id));
+      const ids = open ? [open.id, ...open.seen.map(({ id }) => id)] : [];
+      const shown = { list: state.communities, open: openCommunityOf(state), muted: ids.filter(isMuted) };
+      const muted = ids.filter((id) => open?.muted.has(id));
+      const real = { list: own.map(({ summary }) => summary), open: open?.record, muted };
+      const facts = { seed, done, error: null };
+      expect({ ...facts, ...shown, error: state.loadError }).toEqual({ ...facts, ...real });
       expect(openChannelOf(state) !== undefined).toBe(open !== undefined);
     }
   }

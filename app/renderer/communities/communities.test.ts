@@ -214,6 +214,22 @@ it('loads the mutes of new channels only, and keeps unchanged objects', async ()
   expect(count('getChannelNotificationSettings')).toBe(2);
 });
 
+it('marks a muted channel also after it was hidden from the user for a while', async () => {
+  service.areChannelsMuted = true;
+  service.emit('community:notification-settings:updated', { communityId: 'club', channelId: 'photos' });
+  await settle();
+  const showOnly = async (...channelIds: string[]) => {
+    service.stored = [community('club', ...channelIds)];
+    service.emit('community:updated', { communityId: 'club' });
+    await settle();
+  };
+  await showOnly('general');
+  service.emit('community:notification-settings:updated', { communityId: 'club' });
+  await settle();
+  await showOnly('general', 'photos');
+  expect(communities.mutes.state.getState()['club']?.channelIds).toContain('photos');
+});
+
 it('keeps a new order when an older record arrives', async () => {
   const answer = service.hold('getCommunity');
   const refreshed = communities.refresh('club');

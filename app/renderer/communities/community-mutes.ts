@@ -76,8 +76,11 @@ export class CommunityMutes implements AccountPart {
   }
 
   isLoaded(communityId: string): boolean {
-    const known = this.known.get(communityId);
-    return [communityId, ...(this.channelIdsOf(communityId) ?? [])].every((id) => known?.has(id));
+    const [known, shown] = [this.known.get(communityId), this.shown.get(communityId)];
+    // A channel that the user may see again is known already.
+    return [communityId, ...(this.channelIdsOf(communityId) ?? [])].every(
+      (id) => known?.has(id) && shown?.has(id),
+    );
   }
 
   drop(communityId: string): void {
