@@ -82,6 +82,19 @@ it('does not let a slow check undo what was done meanwhile', async () => {
   expect(controller.state.getState()).toMatchObject({ verification: 'active', pending: false });
 });
 
+it('leaves alone what the user is turning on again after the session has ended', async () => {
+  await controller.enable(client);
+  pushManager.getSubscription.mockResolvedValue(browserSubscription);
+  let register = (_: unknown) => {};
+  api.register.mockReturnValue(new Promise((resolve) => (register = resolve)));
+  const enabling = controller.enable(client);
+  await controller.refresh(client);
+  register({ subscription: record });
+  await enabling;
+  expect(browserSubscription.unsubscribe).not.toHaveBeenCalled();
+  expect(controller.state.getState().verification).toBe('active');
+});
+
 it('leaves alone what another tab has registered meanwhile', async () => {
   let respond = (_: unknown) => {};
   api.getCurrent.mockReturnValueOnce(new Promise((resolve) => (respond = resolve)));

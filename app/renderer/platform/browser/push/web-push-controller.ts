@@ -141,7 +141,8 @@ export class WebPushController {
     if (!isCurrent()) return {};
     // So in another tab.
     if (receipt !== registrationReceipt()) return this.examine(client, isCurrent);
-    if (!subscription && wasRegistered()) {
+    // What the user is turning on this moment, the service doesn't know yet.
+    if (!subscription && wasRegistered() && !this.isChanging) {
       // The session that it belonged to has ended, perhaps another user's.
       const isGone = !browserSubscription || (await unsubscribe(browserSubscription).catch(() => false));
       // Otherwise the next check tries again.
