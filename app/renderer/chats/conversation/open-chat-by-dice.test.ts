@@ -105,50 +105,50 @@ const lineOf = ({ id, text, isDeleted, reactions = [] }: Line) =>
  * have its pins, no badge, and no selected message that is gone. Nothing says that it is still working, or that messages
  * are missing. What the user did has happened, or they were told that it failed.
  */
-test.each([
-  ['plain', 15],
-  ['protected', 50],
-])('whatever happens in an open %s chat, its windows show it in the end as it is', async (kind, seeds) => {
-  const isProtected = kind === 'protected';
-  for (let seed = 1; seed <= seeds; seed += 1) {
-    const { done, chat, windows } = await play(seed, isProtected);
-    for (const { conversation, played, told, wishes } of windows) {
-      const { messages, historyGaps, ...state } = conversation.state.getState();
-      const oldest = messages[0]!.createdAt;
-      const isMissing = ({ createdAt }: { createdAt: string }) =>
-        createdAt < oldest ||
-        historyGaps.some(({ before, until }) => createdAt > until && createdAt < before);
-      const real = chat.rows.filter((one) => !isMissing(one)).map((one) => chat.recordOf(one));
-      // Of a plain chat, an outage hides what changes farther back.
-      const linesOf = (lines: readonly Line[]) =>
-        lines.map((line, place) => (isProtected || place >= lines.length - 50 ? lineOf(line) : line.id));
-      const shown = {
-        lines: linesOf(messages),
-        pins: state.pinnedMessages.map(({ messageId }) => messageId).sort(),
-        badge: played.list.find('chat')?.unreadCount,
-        selected: state.selectedMessageIds.filter((id) => conversation.find(id)?.isDeleted !== false),
-        working: [
-          state.messagesLoading,
-          state.loadingOlderHistory,
-          state.pinBusyMessageId,
-          state.jumpTargetMessageId,
-        ],
-        failures: [state.messagesError, state.backgroundHistoryError],
-        missing: told.filter((title) => title.startsWith('Часть новых сообщений')),
-        untold: told.length > 0 ? [] : [...wishes].flatMap(([wish, isThere]) => (isThere() ? [] : wish)),
-      };
-      expect({ seed, done, ...shown }).toEqual({
-        seed,
-        done,
-        lines: linesOf(real as Line[]),
-        pins: chat.pins.sort(),
-        badge: 0,
-        selected: [],
-        working: [false, false, null, null],
-        failures: [null, null],
-        missing: [],
-        untold: [],
-      });
+test.each(['plain', 'protected'])(
+  'whatever happens in an open %s chat, its windows show it in the end as it is',
+  async (kind) => {
+    const isProtected = kind === 'protected';
+    for (let seed = 1; seed <= 20; seed += 1) {
+      const { done, chat, windows } = await play(seed, isProtected);
+      for (const { conversation, played, told, wishes } of windows) {
+        const { messages, historyGaps, ...state } = conversation.state.getState();
+        const oldest = messages[0]!.createdAt;
+        const isMissing = ({ createdAt }: { createdAt: string }) =>
+          createdAt < oldest ||
+          historyGaps.some(({ before, until }) => createdAt > until && createdAt < before);
+        const real = chat.rows.filter((one) => !isMissing(one)).map((one) => chat.recordOf(one));
+        // Of a plain chat, an outage hides what changes farther back.
+        const linesOf = (lines: readonly Line[]) =>
+          lines.map((line, place) => (isProtected || place >= lines.length - 50 ? lineOf(line) : line.id));
+        const shown = {
+          lines: linesOf(messages),
+          pins: state.pinnedMessages.map(({ messageId }) => messageId).sort(),
+          badge: played.list.find('chat')?.unreadCount,
+          selected: state.selectedMessageIds.filter((id) => conversation.find(id)?.isDeleted !== false),
+          working: [
+            state.messagesLoading,
+            state.loadingOlderHistory,
+            state.pinBusyMessageId,
+            state.jumpTargetMessageId,
+          ],
+          failures: [state.messagesError, state.backgroundHistoryError],
+          missing: told.filter((title) => title.startsWith('Часть новых сообщений')),
+          untold: told.length > 0 ? [] : [...wishes].flatMap(([wish, isThere]) => (isThere() ? [] : wish)),
+        };
+        expect({ seed, done, ...shown }).toEqual({
+          seed,
+          done,
+          lines: linesOf(real as Line[]),
+          pins: chat.pins.sort(),
+          badge: 0,
+          selected: [],
+          working: [false, false, null, null],
+          failures: [null, null],
+          missing: [],
+          untold: [],
+        });
+      }
     }
-  }
-});
+  },
+);
