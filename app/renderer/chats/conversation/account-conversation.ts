@@ -180,13 +180,12 @@ export class AccountConversation extends ShownConversation implements Conversati
     const isUnread = this.hasBadge;
     // A missed call counts as unread, too, and comes later than the messages.
     if (!(await this.readCalls())) return;
-    const isTold = () => this.state.getState().actionError === MISSED;
     // A device that wakes up, or has lost its connection unnoticed, knows the badge before the message.
-    if (isUnread && !isTold()) await this.refresh();
+    if (isUnread) await this.refresh();
     if (!this.isShown || !this.completeSince || this.newestIncoming?.id !== newest?.id) return;
     this.wasUnread = false;
     if (!isUnread) return;
-    if (!isTold()) this.state.setState({ actionError: MISSED });
+    if (this.state.getState().actionError !== MISSED) this.state.setState({ actionError: MISSED });
     await markRead(chatId, `complete since ${this.completeSince}`, true);
   }
 
