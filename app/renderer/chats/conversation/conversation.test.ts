@@ -4,6 +4,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { readPlainMessage } from '../../content/plain-messages';
 import { chatNotReadyText } from '../../core/user-error-message';
 import { cryptoNetworkError } from '../../e2ee/transport-errors';
+import { Corrections } from '../composer/corrections';
+import { writtenIn } from '../composer/written';
 import { listed, minutes, PlayedService, record, row, timeOf, userId } from '../testing/played-chats';
 import { AccountConversation } from './account-conversation';
 
@@ -531,19 +533,35 @@ test('a correction that the user sees already is forwarded with it, though nobod
   expect(texts).toEqual([{ corrected }, {}, {}]);
 });
 
-test('the service hears of a correction before it forwards the message', async () => {
+test('a correction reaches the service before what its author does to the message next', async () => {
   const { service, conversation } = await openPlain(1);
   service.chats.push(listed('target', 'legacy_plain'));
   await service.list.refresh();
   await conversation.load();
-  let answer = () => {};
-  void conversation.inOrder(() => new Promise<void>((resolve) => (answer = resolve)));
+  const { forwardMessage, deleteMessage } = service.chatsApi;
+  const heard: string[] = [];
+  forwardMessage.mockImplementation(async () => heard.push('forward'));
+  deleteMessage.mockImplementation(async () => heard.push('delete'));
+  const editMessage = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    heard.push('correct');
+    return { editedAt: timeOf(2) };
+  };
+  const services = {
+    chatsApi: { editMessage },
+    modes: service.list,
+    drafts: { store: () => undefined },
+    messages: () => conversation,
+  };
+  const corrections = new Corrections('chat', services as never, () => {});
+  const message = conversation.find('m1')!;
+  corrections.start(message);
+  corrections.write(corrections.current!, { ...writtenIn(message), text: 'the bridge' });
+  void corrections.save(corrections.current!);
   const forwarding = conversation.forward(['m1'], 'target', () => 'Борис');
-  await new Promise((resolve) => setTimeout(resolve, 20));
-  expect(service.chatsApi.forwardMessage).not.toHaveBeenCalled();
-  answer();
-  await forwarding;
-  expect(service.chatsApi.forwardMessage).toHaveBeenCalledOnce();
+  await Promise.all([forwarding, conversation.deleteMessages(['m1'])]);
+  expect(heard[0]).toBe('correct');
+  expect(heard).toHaveLength(3);
 });
 
 test.each<[string, Error, string]>([
