@@ -218,6 +218,8 @@ export function installWindowFrame(settings: FrameSettings): void {
           event.stopPropagation();
         });
         button.addEventListener('mousedown', (event) => event.preventDefault());
+        // It would count as one on the title bar.
+        button.addEventListener('dblclick', (event) => event.stopPropagation());
         button.addEventListener('click', (event) => {
           event.stopPropagation();
           if (event.isTrusted) tell({ type } as FrameMessage);

@@ -178,6 +178,16 @@ test('a button in the title bar is a button, not a handle', async () => {
   expect(window.bounds).toEqual(START);
 });
 
+test('an impatient double click on the close button asks twice and leaves the window as large as it was', async () => {
+  const asked = vi.fn((event) => event.preventDefault());
+  const undo = window.on('close', asked);
+  mouse('mousemove', 100 + 780, 100 + 22, 'click', '--repeat', 2, '--delay', 50, 1);
+  await eventually(() => expect(asked).toHaveBeenCalledTimes(2));
+  undo();
+  await sleep(500);
+  expect(window.bounds).toEqual(START);
+});
+
 test('browser shortcuts open nothing and close nothing', async () => {
   const asked = vi.fn((event) => event.preventDefault());
   const undo = window.on('close', asked);
