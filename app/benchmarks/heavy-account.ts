@@ -2,9 +2,9 @@
  * Sets an account with 600 chats, 20,000 protected messages and 15 large communities beside one with 12 chats, and prints
  * what the page and the processor have to do for each: the lowest of several starts, since others may need the machine.
  * Run it after `npm run build` with `npx tsx app/benchmarks/heavy-account.ts [STARTS]`. The accounts are made by the first
- * run, which takes long, and stay in .cache/heavy-account.
+ * run, which takes half an hour, and stay in .cache/heavy-account.
  */
-import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
@@ -12,7 +12,7 @@ import { startLocalService } from '@nadri/local-service';
 import type { Page } from 'playwright-core';
 import { BrowserProfile } from '../test/browser/browser';
 import { buildPages } from '../test/browser/test-pages';
-import { Installation, waitUntil } from '../test/support/application';
+import { hostFolder, Installation, waitUntil } from '../test/support/application';
 import { dataOf, PORT, prepareAccounts, type Size } from './heavy-account-data';
 import { processorTimes } from './processor-times';
 
@@ -161,6 +161,15 @@ async function measurePage(size: Size, page: Page): Promise<void> {
   }
 }
 
+// The browsers end at these signals, and what uses them would only say that they have been closed.
+for (const signal of ['SIGHUP', 'SIGTERM'] as const) {
+  process.on(signal, () => {
+    console.error(`Ended from outside by ${signal}`);
+    process.exit(1);
+  });
+}
+// Another build would take this one away.
+writeFileSync(join(hostFolder, 'users', String(process.pid)), '');
 await prepareAccounts(folder);
 const webFolder = await buildPages();
 for (let start = 0; start < starts; start++) {
