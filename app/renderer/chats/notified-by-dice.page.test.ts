@@ -37,6 +37,7 @@ async function play(seed: number) {
     mute: ({ id }, { chats }) => chats.list.mute(id, any(['forever', { hours: 2 }])),
     unmute: ({ id }, { chats }) => chats.list.unmute(id),
     changeNetwork: (_, window) => window.changeNetwork(),
+    restart: (_, window) => window.restart(),
     sleep() {
       for (const window of windows) if (!window.isCut) window.changeNetwork();
       vi.setSystemTime(Date.now() + NIGHT_MS);
@@ -54,7 +55,7 @@ async function play(seed: number) {
   }
   for (const window of windows) if (window.isCut) window.changeNetwork();
   await pause(130_000);
-  for (const { stop } of windows) stop();
+  for (const window of windows) window.stop();
   const isClear = ({ chat, window, at }: (typeof written)[number]) =>
     !changes.some(
       (change) =>

@@ -25,6 +25,7 @@ async function play(seed: number) {
     mute: ({ id }, { chats }) => chats.list.mute(id, 'forever'),
     unmute: ({ id }, { chats }) => chats.list.unmute(id),
     changeNetwork: (_, window) => window.changeNetwork(),
+    restart: (_, window) => window.restart(),
   };
   const done: string[] = [];
   for (let count = 0; count < 20; count += 1) {
@@ -36,7 +37,7 @@ async function play(seed: number) {
   }
   for (const window of windows) if (window.isCut) window.changeNetwork();
   await pause(130_000);
-  for (const { stop } of windows) stop();
+  for (const window of windows) window.stop();
   return { done, account };
 }
 

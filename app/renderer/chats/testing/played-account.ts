@@ -125,27 +125,43 @@ export class PlayedWindow {
   shown: string | null = null;
   /** Ids of the messages that it has announced. */
   readonly announced: string[] = [];
-  readonly chats: AccountChats;
-  readonly stop: () => void;
+  chats: AccountChats;
+  stop = () => {};
   private close = () => {};
   private heard = Promise.resolve();
-  private readonly listeners: [name: string, listener: (event: object) => void][] = [];
+  private listeners: [name: string, listener: (event: object) => void][] = [];
   /** What this device has of protected chats. */
   private readonly rows = new Map<string, HistoryMessage[]>();
 
   constructor(private readonly account: PlayedAccount) {
+    account.windows.push(this);
+    this.chats = this.open();
+  }
+
+  /** The application is closed and started again. */
+  restart(): void {
+    this.show(null);
+    this.stop();
+    this.listeners = [];
+    this.chats = this.open();
+  }
+
+  private open(): AccountChats {
     const api = new Proxy({} as never, {
       get: (_, name: string) => (id: string, detail: unknown) => this.ask(name, id, detail),
       set: () => true,
     });
     const isCut = () => this.isCut;
-    this.chats = openChats({
+    const chats: AccountChats = openChats({
       user: { id: 'anna', username: 'anna' },
       services: { chatsApi: api, messagesApi: api },
       protectedChats: this.playProtected(),
       platform: {
         getNotificationSoundUrl: async () => '',
-        showNotification: async ({ eventId }: { eventId: string }) => this.announced.push(eventId),
+        showNotification: async ({ eventId }: { eventId: string }) => {
+          // What the last page had begun has ended with it.
+          if (chats === this.chats) this.announced.push(eventId);
+        },
       },
       realtime: {
         get connected() {
@@ -160,9 +176,9 @@ export class PlayedWindow {
       selfGroup: () => ({ read: async () => ({ state: null, value: null }) }),
       channels: { find: () => undefined, refresh: async () => {} },
     } as never);
-    this.stop = this.chats.start();
-    account.windows.push(this);
-    this.hear('realtime:ready', {});
+    this.stop = chats.start();
+    if (!this.isCut) this.hear('realtime:ready', {});
+    return chats;
   }
 
   show(chatId: string | null): void {
