@@ -149,7 +149,7 @@ export class Communities implements AccountPart {
   private readonly lastPinChanges = new Map<string, Promise<void>>();
   private readonly members: ChannelMembers;
   private pause: ReturnType<typeof setTimeout> | null = null;
-  /** By chat. While messages come into the channel that the user reads, its count is outdated as soon as it is read. */
+  /** By chat. While messages keep coming into the channel on screen, its count is outdated as soon as it arrives. */
   private readonly reading = new Map<string, ReturnType<typeof setTimeout>>();
   /** What is read after the pause. */
   private readonly due = new Set<SingleRun>();
