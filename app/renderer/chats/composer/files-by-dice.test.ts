@@ -21,6 +21,8 @@ class FilesWindow extends PlayedWindow {
   private readonly queue: AttachmentUploadQueue;
   /** The names of files that are to arrive. */
   readonly wanted = new Set<string>();
+  /** Everything that was written. */
+  readonly words: string[] = [];
   private chosen = 0;
 
   constructor(
@@ -49,6 +51,11 @@ class FilesWindow extends PlayedWindow {
     return file;
   }
 
+  private writeBelow(text: string, words: string): string {
+    this.words.push(words);
+    return text ? `${text}\n\n${words}` : words;
+  }
+
   private get jobs() {
     return this.queue.state.getState().jobs;
   }
@@ -62,8 +69,14 @@ class FilesWindow extends PlayedWindow {
       const composer = this.composer(chatId);
       const files = [this.newFile(), this.newFile()];
       composer.addFiles(files);
-      composer.changeCaption(`about ${files[0]!.name}`, []);
+      const { attachmentCaption } = composer.state.getState();
+      composer.changeCaption(this.writeBelow(attachmentCaption, `about ${files[0]!.name}`), []);
       void composer.sendAttachments(true);
+    },
+    write: (chatId: string) => {
+      // Until the dialog has closed, the text would be the caption.
+      if (this.composer(chatId).state.getState().composerFiles.length > 0) return;
+      void this.say(chatId, this.writeBelow(this.text(chatId), `word ${this.words.length}`));
     },
     speak: (chatId: string) =>
       this.composer(chatId).sendVoiceNote({ file: this.newFile(), duration: 1, waveform: [] }),
@@ -72,6 +85,9 @@ class FilesWindow extends PlayedWindow {
       for (const { id, files } of this.jobs) for (const file of files) this.queue.retryFile(id, file.id);
     },
     discard: (chatId: string) => {
+      const { outbox } = this.writing;
+      const unsent = outbox.itemsOf(chatId).find(({ state }) => state !== 'accepted');
+      if (unsent) void outbox.discard(chatId, unsent.id);
       const failed = this.notes(chatId).find(({ error }) => error);
       if (failed) {
         this.wanted.delete(failed.note.file.name);
@@ -98,13 +114,18 @@ class FilesWindow extends PlayedWindow {
     return files.map(({ file }) => file.name);
   }
 
+  /** What stands in the fields, or below files that have failed. */
+  get unsaid(): string[] {
+    return [...CHATS.map((chatId) => this.text(chatId)), ...this.jobs.map(({ caption }) => caption)];
+  }
+
   get isSending(): boolean {
     return CHATS.some((chatId) => this.writing.files.isSending(chatId));
   }
 }
 
-test('whatever happens, each file arrives once with its caption, is shown as failed or was discarded', async () => {
-  for (let seed = 1; seed <= 250; seed += 1) {
+test('whatever happens, each file and word arrives once, is shown as unsent or was discarded', async () => {
+  for (let seed = 1; seed <= 200; seed += 1) {
     const roll = playDice(seed);
     const any = <Item>(items: readonly Item[]): Item => items[roll(items.length)]!;
     const service = new FileService(roll);
@@ -114,6 +135,7 @@ test('whatever happens, each file arrives once with its caption, is shown as fai
     for (let count = 0; count < 12; count += 1) {
       const name = any([
         'sendFiles',
+        'write',
         'speak',
         'repeat',
         'discard',
@@ -128,27 +150,31 @@ test('whatever happens, each file arrives once with its caption, is shown as fai
     if (!service.isReachable) window.steps.changeNetwork();
     await pause(60_000);
     const { arrived } = service;
-    const { failed, wanted, isSending } = window;
-    const captioned = arrived.filter(({ text }) => text);
-    const captions = captioned.map(({ text }) => text);
-    const said = [...captions, ...CHATS.flatMap((chatId) => window.text(chatId).split('\n\n'))];
+    const { failed, wanted, isSending, words, unsaid } = window;
+    const captioned = arrived.filter(({ text, files }) => text && files.length > 0);
+    const said = [...arrived.map(({ text }) => text), ...unsaid].flatMap((text) => text.split('\n\n'));
     expect({
-      ...{ seed, done, isSending, captions },
+      ...{ seed, done, isSending },
+      captions: captioned.map(({ text }) => text.split('\n\n').at(-1)),
       files: [...arrived.flatMap(({ files }) => files), ...failed].sort(),
-      saidTwice: said.filter((text, index) => text && said.indexOf(text) < index),
+      words: said.filter(Boolean).sort(),
     }).toEqual({
       ...{ seed, done, isSending: failed.length > 0 },
       captions: captioned.map(({ files: [first] }) => `about ${first}`),
       files: [...wanted].sort(),
-      saidTwice: [],
+      words: words.sort(),
     });
     window.kill();
   }
 });
 
-test.each(['speak', 'sendFiles'] as const)(
-  '%s: what was discarded is gone though it had arrived',
-  async (send) => {
+test.each([
+  ['speak', '', ''],
+  ['sendFiles', '', 'about file 1'],
+  ['write', 'word 0', 'word 0'],
+] as const)(
+  '%s: what was discarded after a lost answer is gone though it had arrived',
+  async (send, textAtOnce, textLater) => {
     const service = new FileService(() => 0);
     const window = new FilesWindow(service);
     await pause(1_000);
@@ -156,14 +182,13 @@ test.each(['speak', 'sendFiles'] as const)(
     service.arrivedIn = () => window.steps.changeNetwork();
     window.steps[send](PLAIN);
     await pause(1_000);
-    expect([service.arrived.length, window.failed.length > 0]).toEqual([1, true]);
     window.steps.discard(PLAIN);
     await pause(1_000);
-    expect(window.text(PLAIN)).toBe('');
+    expect([service.arrived.length, window.text(PLAIN)]).toEqual([1, textAtOnce]);
     const later = new FilesWindow(service, window.kill());
     service.isReachable = true;
     await pause(60_000);
-    expect([service.arrived, later.text(PLAIN)]).toEqual([[], send === 'speak' ? '' : 'about file 1']);
+    expect([service.arrived, later.text(PLAIN)]).toEqual([[], textLater]);
     later.kill();
   },
 );

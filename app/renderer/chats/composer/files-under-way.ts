@@ -126,6 +126,13 @@ export class FilesUnderWay {
     this.lookAgain((one) => one.messageId === messageId);
   }
 
+  /** The same for a text of a plain chat: it has no record yet. */
+  discardText(chatId: string, messageId: string): void {
+    const record = { id: crypto.randomUUID(), pageId: this.stored.pageId, state: 'sending' } as const;
+    this.show({ ...record, chatId, messageId, names: [], isProtected: false });
+    this.discard(messageId);
+  }
+
   private find(messageId: string): FilesRecord | undefined {
     return this.state.getState().records.find((one) => one.messageId === messageId);
   }

@@ -48,6 +48,8 @@ export interface OutboxServices {
   /** Deletes the draft that became this message. */
   releaseDraft(item: OutboxItem): Promise<void>;
   returnToDraft: OutboxQueueServices['returnToDraft'];
+  /** The user has taken back a text of a plain chat, which may have arrived all the same. */
+  discarded(chatId: string, messageId: string): void;
   /** The service has the message. */
   delivered(chatId: string, item: OutboxItem): void;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
@@ -253,7 +255,9 @@ export class Outbox implements AccountPart {
     if (!chatId) return this.takeBack(id);
     if ((await modes.cryptoMode(chatId)) === 'legacy_plain') {
       await this.queue.idle(id);
-      return this.takeBack(id);
+      const outcome = await this.takeBack(id);
+      if (outcome === 'cancelled') this.services.discarded(chatId, id);
+      return outcome;
     }
     const outcome = await this.cancelPending(chatId, id);
     if (outcome !== 'empty') return outcome;

@@ -42,6 +42,7 @@ export class Writing implements AccountPart {
       ...services,
       releaseDraft: (item) => this.drafts.release(item),
       returnToDraft: (item) => this.drafts.returnToDraft(item),
+      discarded: (chatId, messageId) => this.files.discardText(chatId, messageId),
       delivered: (chatId, item) => {
         refreshChat(chatId);
         this.composers.followFirstMessage(item, chatId);
