@@ -137,6 +137,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
       discard: (chatId, id) => writing.outbox.discard(chatId, id),
     },
     begin: (change) => begunChanges.begin(change),
+    forwardsCancelled: (chatId) => begunChanges.forwardsCancelled(chatId),
     markRead: (...receipt) => receipts.mark(...receipt),
     isConnected: () => realtime.connected,
     joinChat: (chatId) => realtime.joinChat(chatId),

@@ -105,6 +105,7 @@ export class AccountConversation extends ShownConversation implements Conversati
 
   noteCancellation(): void {
     this.cancellations += 1;
+    this.services.forwardsCancelled(this.chatId);
   }
 
   watchCancellation(): () => boolean {
@@ -480,6 +481,8 @@ export class AccountConversation extends ShownConversation implements Conversati
           : this.inOrder(() => this.deleteOne(message.id)));
         if (targetChatId) this.unfinishedForwards.delete(forwardKey(targetChatId, message.id));
       } catch (error) {
+        // Their user has taken them back meanwhile.
+        if (done().length === 0) return;
         if (isOnItsWay(error)) {
           const takeBackOne = showDeleted([message.id]);
           void this.settle(error).then(takeBackOne);

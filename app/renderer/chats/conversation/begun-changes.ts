@@ -37,8 +37,8 @@ export interface BegunChange {
   readonly failingSince?: number;
 }
 
-/** Called with the messages for which nothing is left to do, also because it has failed for good. */
-export type Done = (...messageIds: string[]) => void;
+/** Called with the messages for which nothing is left to do, also because it has failed for good. Returns the others. */
+export type Done = (...messageIds: string[]) => readonly ChosenMessage[];
 
 interface BegunChangesServices extends PageRecordsServices {
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'connected'>;
@@ -53,8 +53,10 @@ interface BegunChangesServices extends PageRecordsServices {
  */
 export class BegunChanges implements AccountPart {
   private readonly stored: PageRecords<BegunChange>;
-  /** Of pages that have ended, by id. */
-  private readonly left = new Map<string, BegunChange>();
+  /** What is left of each change that this page has begun or taken over, by id. */
+  private readonly changes = new Map<string, BegunChange>();
+  /** The ids of those that were begun by a page which has ended. */
+  private readonly left = new Set<string>();
   private readonly tries = new SingleRuns();
 
   constructor(private readonly services: BegunChangesServices) {
@@ -69,7 +71,7 @@ export class BegunChanges implements AccountPart {
     const goOn = async () => {
       await first;
       await this.takeOver();
-      for (const id of this.left.keys()) void this.tries.of(id, () => this.goOn(id)).run();
+      for (const id of this.left) void this.tries.of(id, () => this.goOn(id)).run();
     };
     const unsubscribe = subscribeRealtime(realtime, { 'realtime:ready': () => void goOn() });
     // A connection may hold for days, and another tab end meanwhile.
@@ -84,7 +86,10 @@ export class BegunChanges implements AccountPart {
   }
 
   private async takeOver(): Promise<void> {
-    const taken = (change: BegunChange) => void this.left.set(change.id, change);
+    const taken = (change: BegunChange) => {
+      this.changes.set(change.id, change);
+      this.left.add(change.id);
+    };
     // The next try takes them over.
     await this.stored.takeOver(taken, (change) => this.withoutHeld(change)).catch(() => {});
   }
@@ -102,32 +107,46 @@ export class BegunChanges implements AccountPart {
   }
 
   begin(change: Pick<BegunChange, 'chatId' | 'targetChatId' | 'partnerId' | 'messages'>): Done {
-    const done = this.keep({ ...change, id: crypto.randomUUID(), pageId: this.stored.pageId });
-    done();
-    return done;
+    const id = crypto.randomUUID();
+    this.keep({ ...change, id, pageId: this.stored.pageId });
+    return this.doneOf(id);
   }
 
-  /** Returns a function that takes messages out of the change's record, and returns what is left. */
-  private keep(change: BegunChange): (...messageIds: string[]) => BegunChange {
-    let rest = change;
+  /** The user has taken back what was on its way to the chat: no page may forward it there again. */
+  forwardsCancelled(chatId: string): void {
+    for (const change of this.changes.values()) {
+      if (change.targetChatId === chatId) this.keep({ ...change, messages: [] });
+    }
+  }
+
+  private doneOf(id: string): Done {
     return (...messageIds) => {
-      const messages = rest.messages.filter(({ id }) => !messageIds.includes(id));
-      rest = { ...rest, messages };
-      void this.stored.write(rest.id, messages.length > 0 ? rest : null);
-      return rest;
+      const change = this.changes.get(id);
+      if (!change) return [];
+      const messages = change.messages.filter((message) => !messageIds.includes(message.id));
+      this.keep({ ...change, messages });
+      return messages;
     };
   }
 
+  private keep(change: BegunChange): void {
+    const { id, messages } = change;
+    const isOver = messages.length === 0;
+    if (isOver) {
+      this.changes.delete(id);
+      this.left.delete(id);
+    } else this.changes.set(id, change);
+    void this.stored.write(id, isOver ? null : change);
+  }
+
   private async goOn(id: string): Promise<void> {
-    const change = this.left.get(id);
+    const change = this.changes.get(id);
     // An earlier try was enough.
     if (!change) return;
-    const done = this.keep(change);
-    await this.services.goOn(change, done);
-    const failed = { failingSince: Date.now(), ...done() };
-    const rest = await this.withoutHeld(failed).catch(() => failed);
-    this.keep(rest)();
-    if (rest.messages.length > 0) this.left.set(id, rest);
-    else this.left.delete(id);
+    await this.services.goOn(change, this.doneOf(id));
+    const rest = this.changes.get(id);
+    if (!rest) return;
+    const { messages } = await this.withoutHeld(rest).catch(() => rest);
+    if (this.changes.has(id)) this.keep({ failingSince: Date.now(), ...rest, messages });
   }
 }

@@ -71,6 +71,7 @@ export interface ConversationServices {
   readonly unsent: UnsentMessages;
   /** Should the page end before it is done, the next one goes on with it. */
   readonly begin: BegunChanges['begin'];
+  readonly forwardsCancelled: BegunChanges['forwardsCancelled'];
   /**
    * Lets the others know what the user has seen last; with `isAll`, that everything in the chat is read. With `isRestUnread`
    * the chat keeps its badge. Returns whether the service has it.

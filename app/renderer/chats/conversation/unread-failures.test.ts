@@ -37,7 +37,11 @@ async function play() {
       protectedChats: { unsentMessages: async () => [] },
       goOn: (change, done) => cache.get(change.chatId).goOn(change, done),
     });
-    const services = { ...service.services, begin: changes.begin.bind(changes) };
+    const services = {
+      ...service.services,
+      begin: changes.begin.bind(changes),
+      forwardsCancelled: changes.forwardsCancelled.bind(changes),
+    };
     const cache = new ChatHistoryCache((id) => new AccountConversation(id, services), Date.now);
     const close = changes.start();
     await aMoment();
@@ -114,6 +118,34 @@ test('a forward that failed unread is not forgotten with the page', async () => 
   await aMoment();
   expect(forwardMessage).toHaveBeenCalledTimes(2);
 });
+
+test.each([1, 2])(
+  'what its user takes back in the other chat while page %i forwards it is sent by no later one',
+  async (pages) => {
+    const { service, openPage } = await play();
+    const { forwardMessage } = service.chatsApi;
+    let fail = (_: Error) => {};
+    forwardMessage.mockImplementation(() => new Promise((_, reject) => (fail = reject)));
+    let page = await openPage();
+    await page.cache.get('jury').load();
+    const forwarding = page.cache.get('jury').forward(['m1', 'm2'], 'show', () => 'Борис');
+    forwarding.catch(() => {});
+    await aMoment();
+    if (pages === 2) {
+      page.close();
+      page = await openPage();
+      page.connect();
+      await aMoment();
+    }
+    page.cache.get('show').noteCancellation();
+    fail(new TypeError('Failed to fetch'));
+    await aMoment();
+    page.close();
+    (await openPage()).connect();
+    await aMoment();
+    expect(forwardMessage).toHaveBeenCalledTimes(pages);
+  },
+);
 
 test('whoever forwards anew what a page that has ended was forwarding sends no second copy', async () => {
   const { service, openPage } = await play();

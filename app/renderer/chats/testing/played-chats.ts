@@ -166,6 +166,7 @@ export class PlayedService {
       discard: vi.fn(),
     },
     begin: () => () => {},
+    forwardsCancelled: () => {},
     markRead: vi.fn(async () => true),
     isConnected: () => this.connected,
     joinChat: vi.fn(async () => ({ ok: true })),
