@@ -99,6 +99,7 @@ class Computer {
       window.emit('load-finish');
       if (window !== this.main) return;
       this.page = {};
+      this.call('save-session', { accessToken: 'access', refreshToken: 'refresh' });
       this.call('app-close:renderer-ready');
       this.takeLink();
     };
@@ -159,9 +160,9 @@ class Computer {
 }
 
 /**
- * Once all is quiet: A click on the icon or on a link has brought the window, and the link was opened once. What was told
- * to quit has ended. No written word was lost, and no call cut off by an update. What was chosen last still counts after a
- * restart.
+ * Once all is quiet: A click on the icon or on a link has brought the window, and the link was opened once. What was
+ * told to quit has ended. No written word was lost, and no call cut off by an update. No picture stays on the screen
+ * without the window. What was chosen last still counts after a restart.
  */
 test('whatever happens, the application comes when called, goes when told, and loses nothing', async () => {
   for (let seed = 1; seed <= 100; seed++) {
@@ -189,7 +190,7 @@ test('whatever happens, the application comes when called, goes when told, and l
         page.isUnsaved = true;
         void sleep(300).then(() => (page.isUnsaved = false));
       },
-      lookAtImage: () => call('image-viewer:open', { images: [IMAGE] }),
+      lookAtImage: () => anna.main?.isVisible && call('image-viewer:open', { images: [IMAGE] }),
       acceptCall() {
         if (!anna.page) return;
         anna.page.isInCall = true;
@@ -218,6 +219,8 @@ test('whatever happens, the application comes when called, goes when told, and l
         await pause(100);
       }
       await pause(ms);
+      const shown = anna.platform?.windows.all().filter(({ isVisible }) => isVisible) ?? [];
+      if (ms === 20_000 && shown.length > 0 && !anna.main?.isVisible) anna.lost.push('main window');
     }
     anna.isContent = true;
     steps['clickLink']?.();
