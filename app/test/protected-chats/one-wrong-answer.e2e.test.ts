@@ -2,6 +2,7 @@ import { TestAccount } from '@nadri/shared/e2ee/roster-fixture';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ChatRoster, RecoveryChat } from '../../renderer/e2ee/chat-records';
 import type { Installation } from './installation';
+import { breakOff } from './interrupt';
 import { begin, compareCodes, maintain, resetAccount, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
@@ -85,6 +86,23 @@ test('a device that is told once that its account has none keeps its history', a
   await whileLyingTo(laptop, forget, () => trustOf(laptop).initialize());
   await trustOf(laptop).initialize();
   expect(await laptop.read(chatId)).toEqual(['привет']);
+});
+
+test('files that wait on a computer go out although it was denied once, and has asked to be let in', async () => {
+  const { device: anna } = await begin(world, 'Анна');
+  const clara = await world.register('Клара');
+  const chatId = await world.createGroup([anna, clara]);
+  const reconnect = breakOff(anna, /\/attachments$/);
+  const photos = [{ file: new File(['озеро'], 'озеро.jpg'), displayMode: 'file' as const }];
+  await expect(anna.transport.sendAttachments(chatId, 'смотри', photos)).rejects.toThrow();
+  reconnect();
+
+  const deny = (path: string, answer: unknown) =>
+    path === '/crypto/devices' ? { version: 0, events: [], devices: [] } : answer;
+  await whileLyingTo(anna, deny, () => trustOf(anna).createTransfer());
+  await anna.run('transfer_discard', { id: (await anna.run('transfer_pending'))['pending'].id });
+  await anna.transport.history(chatId);
+  await expect.poll(() => clara.read(chatId)).toEqual(['смотри']);
 });
 
 test('a chat whose groups the service has once counted wrongly comes back after the loss of all devices', async () => {

@@ -85,11 +85,11 @@ export const uploadsOf = ({ attachmentUpload, setAside = {} }: DeviceFields): Pe
   [attachmentUpload, ...Object.values(setAside).map((held) => held.attachmentUpload)].filter((one) => !!one);
 
 /**
- * A device that asks to be let in has its recovery keys only if it was in the account before. What has waited on it since it was
- * revoked may be somebody else's, and would go out by itself.
+ * Only a device in the account makes backups. One that has its recovery keys, but no backup of its own, has got a new identity after
+ * it was revoked: what has waited on it since may be somebody else's, and would go out by itself.
  */
 export function dropForeignUploads(record: CryptoRecord): void {
-  if (!record.recovery) return;
+  if (!record.recovery || record.recovery.contentHash) return;
   delete record.attachmentUpload;
   delete record.setAside;
 }
