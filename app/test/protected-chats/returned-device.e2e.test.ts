@@ -91,8 +91,12 @@ test.each([
     await expect.poll(() => shown('второе')).toBeDefined();
 
     await trustOf(olga).revokeDevice((await tablet.transport.identity()).id);
+    // Whoever has the device may also keep the service from saying so.
+    const faults = world.service.faults!;
+    faults.add({ method: 'GET', path: '/crypto/devices$', status: 503, times: 1_000 });
     await window.write(chatId, 'раз');
     await failureOf('раз').toBe('SEND_DEVICE_REVOKED');
+    faults.clear();
     // A wrong guess already gives the device another identity, under which files wait for the next one.
     await expect(trustOf(tablet).restore('1234')).rejects.toThrow();
     const item = { file: new File(['запись'], 'голос.ogg'), displayMode: 'file' as const };

@@ -210,8 +210,9 @@ export class Rosters {
   /** Whether this device was in the account before, and is to be let in anew. */
   async isRevoked(): Promise<boolean> {
     const { id } = await this.link.identity();
-    const listed = (await this.ownRoster()).devices.find((device) => device.id === id);
-    // Once it has asked for that it has another id, but still what only came with the history.
+    const roster = await this.ownRoster().catch(() => undefined);
+    const listed = roster?.devices.find((device) => device.id === id);
+    // It has another id once it has asked for that, and the service may not answer: what only came with the history tells, too.
     return listed ? listed.status === 'revoked' : (await this.link.store.recovery_status()).configured;
   }
 
