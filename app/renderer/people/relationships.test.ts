@@ -164,6 +164,13 @@ test('a poll that fails changes nothing', async () => {
   expect(refreshChats).not.toHaveBeenCalled();
 });
 
+test('a correction does not wait for ever when the service never says whether the two may write', async () => {
+  const goOn = vi.fn();
+  void open().assertMayWrite('ilya').then(goOn);
+  await vi.runAllTimersAsync();
+  expect(goOn).toHaveBeenCalled();
+});
+
 test('the newest request decides', () => {
   const refused = { ...REQUEST, direction: 'outgoing', status: 'rejected' } as const;
   const later = { ...REQUEST, createdAt: '2026-05-02T10:00:00Z' };

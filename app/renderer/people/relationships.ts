@@ -1,10 +1,12 @@
 import type { ChatsClient, ContactStatus, ConversationRequest, UsersClient } from '@nadri/api-client';
 import type { AccountPart } from '../core/account-part';
 import { UserError } from '../core/user-error';
+import { isOverSoon } from '../e2ee/queues';
 import { isConversationBlocked } from './conversation-requests';
 import { type Relationship, RelationshipCache } from './relationship-cache';
 
 const POLL_MS = 10_000;
+const LONGEST_CHECK_MS = 10_000;
 
 export interface RelationshipsServices {
   readonly chatsApi: Pick<
@@ -72,7 +74,8 @@ export class Relationships implements AccountPart {
   /** Fails if the two may not write to each other, which the window then shows. */
   async assertMayWrite(userId: string): Promise<void> {
     this.cache.outdate(userId);
-    await this.refresh(userId);
+    // The service may never say so, and refuses what it has to.
+    await isOverSoon(this.refresh(userId), LONGEST_CHECK_MS);
     const known = this.cache.get(userId);
     if (known && isConversationBlocked(known)) throw new UserError('Переписка закрыта.');
   }
