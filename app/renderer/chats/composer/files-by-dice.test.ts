@@ -169,12 +169,12 @@ test('whatever happens, each file and word arrives once, is shown as unsent or w
 });
 
 test.each([
-  ['speak', '', ''],
-  ['sendFiles', '', 'about file 1'],
-  ['write', 'word 0', 'word 0'],
+  ['speak', ''],
+  ['sendFiles', 'about file 1'],
+  ['write', 'word 0'],
 ] as const)(
   '%s: what was discarded after a lost answer is gone though it had arrived',
-  async (send, textAtOnce, textLater) => {
+  async (send, text) => {
     const service = new FileService(() => 0);
     const window = new FilesWindow(service);
     await pause(1_000);
@@ -184,11 +184,11 @@ test.each([
     await pause(1_000);
     window.steps.discard(PLAIN);
     await pause(1_000);
-    expect([service.arrived.length, window.text(PLAIN)]).toEqual([1, textAtOnce]);
+    expect([service.arrived.length, window.text(PLAIN)]).toEqual([1, text]);
     const later = new FilesWindow(service, window.kill());
     service.isReachable = true;
     await pause(60_000);
-    expect([service.arrived, later.text(PLAIN)]).toEqual([[], textLater]);
+    expect([service.arrived, later.text(PLAIN)]).toEqual([[], text]);
     later.kill();
   },
 );

@@ -118,7 +118,7 @@ export class FilesUnderWay {
     if (record) this.drop(record);
   }
 
-  /** For what has failed: it may have arrived all the same, or still go out by itself. Once it is gone, its caption returns. */
+  /** For what has failed: it may have arrived all the same, or still go out by itself. Its caption is a draft again at once. */
   discard(messageId: string): void {
     const record = this.find(messageId);
     if (!record) return;
@@ -228,14 +228,15 @@ export class FilesUnderWay {
 
   private async withdraw(record: FilesRecord): Promise<void> {
     const { chatId } = record;
+    // First: the service may be out of reach for long.
+    await this.endCaption(record);
+    await this.returnCaption(record);
     try {
       await this.takeBack(record);
     } catch (error) {
       if (isRetryable(error, true)) throw error;
       this.services.messages(chatId).showActionError('Не удалось удалить сообщение', error);
-      return this.arrived(record);
     }
-    await this.returnCaption(record);
     this.drop(record);
     this.services.refreshChat(chatId);
   }
