@@ -110,7 +110,7 @@ export class SessionRefresher {
     const { requestId } = this.replacing;
     for (let attempt = 1; ; attempt += 1) {
       logConnectivity('refresh:start', { reason, attempt });
-      const result = await this.requestTokens(refreshToken, requestId);
+      const result = await this.requestTokens(refreshToken, requestId, reason === 'startup');
       if (!isCurrent()) return 'cancelled';
       if ('tokens' in result) {
         this.accept(result.tokens, reason);
@@ -139,12 +139,15 @@ export class SessionRefresher {
   private async requestTokens(
     refreshToken: string,
     requestId: string,
+    isStart: boolean,
   ): Promise<{ tokens: AuthTokens } | { error: unknown }> {
     const { timeoutMs } = this;
     this.request = new AbortController();
     const { signal } = this.request;
     try {
-      const tokens = await this.dependencies.refresh(refreshToken, { timeoutMs, requestId, signal });
+      // Tabs are often closed while they start, and the others can't go on for long with the old cookie.
+      const options = { timeoutMs, requestId, signal, outlivesPage: isStart };
+      const tokens = await this.dependencies.refresh(refreshToken, options);
       // A network's own sign-in page has the status 200 as well.
       if (!tokens?.accessToken || typeof tokens.refreshToken !== 'string') {
         throw new Error('Refresh answered without tokens');

@@ -63,3 +63,30 @@ it('a tab that is closed while it still starts leaves the browser the cookie wit
   );
   expect(await workspaceMenu(page).count()).toBe(1);
 });
+
+it('a renewal that another tab has overtaken with a sign-in does not bring back the cookie of whoever was there before', async () => {
+  const origin = `http://127.0.0.1:${(line.address() as AddressInfo).port}`;
+  const [anna, boris] = [
+    await TestClient.register(service.origin, 'Анна'),
+    await TestClient.register(service.origin, 'Борис'),
+  ];
+  const context = await profile.start();
+  const [annasTab, borisTab] = [context.pages()[0]!, await context.newPage()];
+  for (const page of [annasTab, borisTab]) {
+    await page.goto(origin);
+    await page.getByLabel('Электронная почта').waitFor();
+  }
+  await logIn(annasTab, anna.email, PASSWORD);
+  await workspaceMenu(annasTab).waitFor();
+
+  const renewed = once(renewals, 'renewed');
+  await annasTab.evaluate("dispatchEvent(new Event('online'))");
+  await renewed;
+  await logIn(borisTab, boris.email, PASSWORD);
+  await annasTab.getByLabel('Электронная почта').waitFor();
+  renewals.emit('pass');
+  await borisTab.waitForTimeout(3_000);
+  await borisTab.reload();
+  await workspaceMenu(borisTab).waitFor();
+  expect(await borisTab.getByText('Анна', { exact: true }).count()).toBe(0);
+});

@@ -34,6 +34,8 @@ export interface RefreshOptions {
   /** The same for every attempt of one refresh, so that the service recognises a repeat. */
   requestId?: string;
   signal?: AbortSignal;
+  /** A browser takes the new cookie also if the page closes, but then also if the request is broken off. */
+  outlivesPage?: boolean;
 }
 
 export class AuthClient extends ApiClient {
@@ -78,9 +80,8 @@ export class AuthClient extends ApiClient {
     const headers: HeaderMap = options.requestId ? { 'X-Refresh-Request-Id': options.requestId } : {};
     const body = refreshToken ? { refreshToken } : {};
     const { timeoutMs: limitMs = REFRESH_TIMEOUT_MS, signal } = options;
-    // A browser must take the new cookie also if the tab is closed: the others can't go on for long with the old one. Without
-    // a cookie, nobody would keep what comes then.
-    const request = { limitMs, signal, keepalive: !refreshToken };
+    // Without a cookie, nobody would keep what comes after the page.
+    const request = { limitMs, signal, keepalive: !refreshToken && options.outlivesPage };
     return parseResponse(await this.postOnce('/auth/refresh', body, headers, request));
   }
 

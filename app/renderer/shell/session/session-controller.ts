@@ -118,7 +118,7 @@ export class SessionController {
     this.waitForService();
     const authState = services.getSession() ? 'restoring' : 'unauthenticated';
     this.view = { ...SIGNED_OUT, account: null, authState };
-    // Whoever closes the page then doesn't expect to be signed in at the next start, or to leave drafts behind.
+    // Whoever closes the page after "Выйти" doesn't expect to be signed in at the next start, or to leave drafts behind.
     const leave = async () => this.wantsToLeave() && this.leaveAtOnce();
     window.addEventListener('pagehide', leave);
     beforeClosing(leave);
@@ -457,7 +457,7 @@ export class SessionController {
     });
   }
 
-  /** Also after a sign-out that has failed, until the user does something else here. */
+  /** From "Выйти" on, also after that has failed, until the user does something else here. */
   private wantsToLeave(): boolean {
     const { signingOut, connectionNotice } = this.view;
     return signingOut || (connectionNotice ?? INTERRUPTED) !== INTERRUPTED;
@@ -555,6 +555,7 @@ export class SessionController {
     window.dispatchEvent(new Event('nadri:session-refreshed'));
   };
 
+  /** Whether the user still wants to leave is not for the connection to say. */
   handleConnected = (): void => {
     if (!this.wantsToLeave()) this.set({ connectionNotice: null });
   };
@@ -563,7 +564,7 @@ export class SessionController {
     if (!this.wantsToLeave()) this.set({ connectionNotice: INTERRUPTED });
   };
 
-  /** The user goes on here. */
+  /** The user has read it and goes on here. */
   clearConnectionNotice = (): void => {
     if (!this.view.connectionNotice) return;
     if (this.wantsToLeave()) this.services.offline?.setLeaving(false);

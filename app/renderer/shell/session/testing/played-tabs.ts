@@ -71,7 +71,7 @@ export class PlayedService {
   async renewForClosedTab(): Promise<void> {
     const fetch = (url: string, init: RequestInit) =>
       this.fetch(url, { ...init, credentials: init.keepalive ? 'include' : 'omit' });
-    await createAuthClient(baseUrl, {}, { fetch }).refresh();
+    await createAuthClient(baseUrl, {}, { fetch }).refresh('', { outlivesPage: true });
   }
 }
 
