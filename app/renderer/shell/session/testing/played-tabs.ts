@@ -62,8 +62,10 @@ export class PlayedService {
     await pass();
     const answer = this.answer(new URL(url).pathname, cookie, init);
     await pass();
-    init.signal?.throwIfAborted();
+    // Browsers don't break off a request that may outlive its page.
+    if (!init.keepalive) init.signal?.throwIfAborted();
     if (init.credentials !== 'omit') this.cookie = answer?.cookie ?? this.cookie;
+    init.signal?.throwIfAborted();
     return Response.json(answer?.body ?? {}, { status: answer ? 200 : 401 });
   };
 
