@@ -186,6 +186,21 @@ it('does not read a community again and again while somebody reads its liveliest
   expect(service.requests).toEqual(['getCommunity', 'getCommunity']);
 });
 
+it('shows what is unread in the open community also while its channels cannot be read', async () => {
+  const shown = () => state().communities[0]?.unreadCount;
+  service.failing = 'getCommunity$';
+  service.stored = [{ ...community('club', 'general', 'photos'), unreadCount: 2 }];
+  service.emit('message:new', { chatId: 'chat-photos' } as never);
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(shown()).toBe(2);
+  service.failing = null;
+  service.stored = [community('club', 'general', 'photos')];
+  service.emit('chat:read', { chatId: 'chat-general', userId: 'anna', lastReadAt: '' });
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(shown()).toBe(0);
+  expect(state().loadError).toBeNull();
+});
+
 it('reads everything only a few times, however many changes come at once', async () => {
   for (let count = 0; count < 20; count++) service.emit('community:updated', { communityId: 'club' });
   await settle();

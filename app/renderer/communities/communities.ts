@@ -235,8 +235,10 @@ export class Communities implements AccountPart {
       const { communities } = await this.api.getCommunities();
       const before = this.state.getState();
       const known = before.communities.map(({ id }) => id);
-      // What is unread in the open one is told by its record, which may be newer than this response.
-      const open = before.communities.find(({ id }) => this.isOpen(id)) ?? openCommunityOf(before);
+      // What is unread in the open one is told by its record if that can be read: it may be newer than this response.
+      const open = this.loadErrors.record
+        ? undefined
+        : (before.communities.find(({ id }) => this.isOpen(id)) ?? openCommunityOf(before));
       this.state.setState({ communities: communities.map((one) => countedAs(one, open)), loaded: true });
       this.setLoadError('list', null);
       // The service may have said so during an outage. One that was opened meanwhile may have been joined since this
@@ -303,7 +305,10 @@ export class Communities implements AccountPart {
       this.setLoadError('record', null);
       if (!this.mutes.isLoaded(communityId)) void this.mutes.load(communityId);
     } catch (error) {
-      if (this.isOpen(communityId)) this.setLoadError('record', userErrorMessage(error));
+      if (!this.isOpen(communityId)) return;
+      this.setLoadError('record', userErrorMessage(error));
+      // Until the record can be read again, the list tells what is unread.
+      this.readSoon(this.list);
     }
   }
 
@@ -362,7 +367,7 @@ export class Communities implements AccountPart {
     if (record && channel && this.services.isBeingRead(chatId)) {
       clearTimeout(this.reading.get(chatId));
       // A message that is read at once changes no count, except in a record that was written between the two.
-      if (channel.unreadCount === 0 && !record.isRunning) return;
+      if (channel.unreadCount === 0 && !record.isRunning && !this.loadErrors.record) return;
       const timer = setTimeout(() => void record.run(), CHAT_EVENT_PAUSE_MS);
       this.reading.set(chatId, timer);
       return;
