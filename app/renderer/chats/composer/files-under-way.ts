@@ -54,7 +54,7 @@ export interface FilesUnderWayServices extends PageRecordsServices {
   >;
   readonly drafts: Pick<Drafts, 'isDraft' | 'endCaption' | 'putBack'>;
   readonly realtime: Pick<RealtimeClient, 'on' | 'off'>;
-  readonly signals: Pick<PageSignals, 'isHidden' | 'onReturn'>;
+  readonly signals: Pick<PageSignals, 'isHidden' | 'isOnline' | 'onReturn'>;
   /** Reads a plain chat's newest messages from the service. */
   newestMessages(chatId: string): Promise<readonly SeenMessage[]>;
   /** With its community's, if the chat is a channel. */
@@ -234,7 +234,7 @@ export class FilesUnderWay {
     try {
       await this.takeBack(record);
     } catch (error) {
-      if (isRetryable(error, true)) throw error;
+      if (isRetryable(error, this.services.signals.isOnline())) throw error;
       this.services.messages(chatId).showActionError('Не удалось удалить сообщение', error);
     }
     this.drop(record);
@@ -259,7 +259,7 @@ export class FilesUnderWay {
       return (await protectedChats.localHistory(chatId)).map(({ messageId }) => ({ id: messageId }));
     }
     return newestMessages(chatId).catch((error) => {
-      if (isRetryable(error, true)) throw error;
+      if (isRetryable(error, this.services.signals.isOnline())) throw error;
       return [];
     });
   }

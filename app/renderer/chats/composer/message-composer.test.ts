@@ -1029,6 +1029,24 @@ test('lost files of a chat that the account has left are told, too, and nothing 
   expect(lostIn(after)).toEqual(['а.pdf']);
 });
 
+test('a browser that is opened without a connection calls nothing lost that may have arrived', async () => {
+  const before = await open();
+  before.composer(PLAIN).addFiles([picture('а.pdf')]);
+  await before.composer(PLAIN).sendAttachments(true);
+  const line = { isOnline: false };
+  const newestMessages = async () => {
+    if (!line.isOnline) throw new TypeError('Not signed in yet');
+    return [];
+  };
+  const after = await open({ disk: before.kill(), line, newestMessages });
+  await pause();
+  expect(lostIn(after)).toEqual([]);
+  line.isOnline = true;
+  after.reconnect();
+  await pause();
+  expect(lostIn(after)).toEqual(['а.pdf']);
+});
+
 test('a text that is deleted while files go out brings back their caption only when they are cancelled, too', async () => {
   const window = await open();
   service.isReachable = false;

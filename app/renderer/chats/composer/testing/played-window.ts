@@ -223,7 +223,11 @@ export class PlayedWindow {
       partnerOf: (chatId) => options.partners?.[chatId],
       notePartner: () => {},
       isTyping: () => this.isTyping,
-      signals: { isOnline: () => true, isHidden: () => false, onReturn: () => () => {} },
+      signals: {
+        isOnline: () => options.line?.isOnline ?? true,
+        isHidden: () => false,
+        onReturn: () => () => {},
+      },
     });
     this.stop = this.writing.start();
     for (const chatId of Object.keys(chatCryptoModes)) this.composer(chatId);
