@@ -33,14 +33,14 @@ function inviteInBetween(
   };
 }
 
-test.each(['message', 'edit'])('a %s goes out though somebody is invited at that moment', async (what) => {
+test.each(['message', 'correction'])('a %s goes out while somebody is being invited', async (what) => {
   const [anna, boris, clara, gleb] = await world.registerAll('Анна', 'Борис', 'Клара', 'Глеб');
   const chatId = await world.createGroup([anna, boris, clara]);
   await boris.read(chatId);
   const messageId = await boris.transport.send(chatId, 'начало');
   inviteInBetween(anna, boris, chatId, gleb);
   const text = { textSource: 'важное', contentFormat: 'plain' };
-  await (what === 'edit'
+  await (what === 'correction'
     ? boris.transport.action(chatId, 'edit', messageId, text)
     : boris.transport.send(chatId, text.textSource));
   expect((await clara.read(chatId)).at(-1)).toBe('важное');
