@@ -348,12 +348,13 @@ export class AccountConversation extends ShownConversation implements Conversati
    * On a device that is revoked, and may come back, none does.
    */
   private onceRead(reason: unknown, listener: () => void): void {
-    if (this.isShown || !this.state.getState().actionError || errorText(reason) === deviceRevoked) {
+    const isUnread = () => !this.isShown && this.state.getState().actionError !== null;
+    if (!isUnread() || errorText(reason) === deviceRevoked) {
       listener();
       return;
     }
-    const unsubscribe = this.state.subscribe(({ actionError }) => {
-      if (actionError) return;
+    const unsubscribe = this.state.subscribe(() => {
+      if (isUnread()) return;
       unsubscribe();
       listener();
     });

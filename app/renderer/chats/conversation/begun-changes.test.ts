@@ -178,7 +178,8 @@ test.each([
   fail(new ApiError('Bad gateway', 502));
   await deleting;
   expect(first.error()?.title).toBe('Не удалось удалить сообщение');
-  if (comesBack) first.conversation.show()();
+  // The application may then end there.
+  if (comesBack) first.conversation.show();
   await aMoment();
   expect(isForgotten()).toBe(comesBack);
   first.close();
