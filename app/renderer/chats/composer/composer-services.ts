@@ -15,8 +15,8 @@ export interface ShownMessages {
   find(messageId: string): Message | undefined;
   /** Shows the change at once; the returned function takes it back. */
   change(messageId: string, fields: Partial<Message>): () => void;
-  /** Begins with the step when all earlier changes of the chat's messages have been answered. */
-  inOrder<Result>(step: () => Promise<Result>): Promise<Result>;
+  /** Begins with the step when all earlier changes of the message have been answered. */
+  inOrder<Result>(messageId: string, step: () => Promise<Result>): Promise<Result>;
   /** Takes the change of an interrupted edit back unless it still arrives. */
   followEdit(message: Message, undo: () => void, error: unknown, isCancelled: () => boolean): Promise<void>;
   /** The user takes back what is on its way, so nothing will have failed. */

@@ -154,7 +154,7 @@ export class Corrections {
     const fields = { text, contentFormat, linkPreviewDisabled, isEdited: true, mentions: named };
     const isCancelled = shown.watchCancellation();
     const takeBack = shown.change(id, fields);
-    return shown.inOrder(async () => {
+    return shown.inOrder(id, async () => {
       // If that one was refused, the change which was made on top of it is gone as well.
       takeBack();
       if (isCancelled()) return message;

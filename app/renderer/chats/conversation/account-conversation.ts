@@ -13,6 +13,7 @@ import {
   withoutPromise,
 } from '../../core/user-error-message';
 import type { MessageActionKind } from '../../e2ee/actions';
+import { type Queue, runInOrder } from '../../e2ee/queues';
 import { errorText, isCryptoNetworkError, isOnItsWay } from '../../e2ee/transport-errors';
 import { isRetryable } from '../composer/outbox-delivery-queue';
 import type { BegunChange, ChosenMessage, Done } from './begun-changes';
@@ -36,8 +37,7 @@ const MISSED = {
 
 /** One chat of the account, with what the user does to its messages. */
 export class AccountConversation extends ShownConversation implements Conversation {
-  /** Changes of the chat's messages go out in the order in which they were made. */
-  private lastAction: Promise<unknown> = Promise.resolve();
+  private readonly changing: Queue = new Map();
   /** Client ids of forwards that failed, so that a repeated one cannot arrive twice. */
   private readonly unfinishedForwards = new Map<string, { readonly id: string; readonly at: number }>();
   /** What is being forwarded, deleted or reacted to. */
@@ -49,10 +49,9 @@ export class AccountConversation extends ShownConversation implements Conversati
   private wasUnread = false;
   private readonly explaining = new SingleRun(() => this.explainBadge());
 
-  inOrder<Result>(step: () => Promise<Result>): Promise<Result> {
-    const run = this.lastAction.then(step, step);
-    this.lastAction = run;
-    return run;
+  /** Changes of a message go out in the order in which they were made; a protected chat makes one after the other. */
+  inOrder<Result>(messageId: string, step: () => Promise<Result>): Promise<Result> {
+    return runInOrder(this.changing, this.plain ? messageId : this.chatId, step);
   }
 
   private follow<Result>(work: Promise<Result>): Promise<Result> {
@@ -229,7 +228,7 @@ export class AccountConversation extends ShownConversation implements Conversati
     this.clearActionError();
     const isCancelled = this.watchCancellation();
     try {
-      const change = this.inOrder(async () => {
+      const change = this.inOrder(id, async () => {
         await this.services.assertMayWrite?.(this.chatId);
         if (!(await this.isPlainNow())) {
           await this.act('reaction', id, { emoji, operation: isRemoved ? 'remove' : 'toggle' });
@@ -318,7 +317,7 @@ export class AccountConversation extends ShownConversation implements Conversati
         if (!id) throw new Error('Message not found');
         // The user would wait as long again for each further message.
         if (isCutOff) throw new RequestTimeoutError();
-        await this.inOrder(() => this.deleteOne(id));
+        await this.inOrder(id, () => this.deleteOne(id));
       } catch (error) {
         isCutOff ||= isUnanswered(error);
         if (isOnItsWay(error) || isCancelled()) {
@@ -436,7 +435,7 @@ export class AccountConversation extends ShownConversation implements Conversati
     if (wasPlain && (legacyHistory.purged || source !== 'legacy_plain')) throw new Error(historyGoneText);
     if (source === 'legacy_plain' && target === 'legacy_plain') {
       // The service must have the corrections that the user sees.
-      await this.inOrder(async () => {});
+      await this.inOrder(id, async () => {});
       await chatsApi.forwardMessage(this.chatId, id, targetChatId, copy.id);
       return;
     }
@@ -479,7 +478,7 @@ export class AccountConversation extends ShownConversation implements Conversati
       try {
         await (targetChatId
           ? this.forwardOne(message, targetChatId, partnerId)
-          : this.inOrder(() => this.deleteOne(message.id)));
+          : this.inOrder(message.id, () => this.deleteOne(message.id)));
         if (targetChatId) this.unfinishedForwards.delete(forwardKey(targetChatId, message.id));
       } catch (error) {
         // Their user has taken them back meanwhile.

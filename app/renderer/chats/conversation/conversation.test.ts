@@ -500,6 +500,21 @@ test('whoever signs out can wait for what is being forwarded and deleted, but no
   expect(done).toHaveBeenCalled();
 });
 
+test('a reaction that is never answered keeps no other message from being deleted or forwarded', async () => {
+  const { service, conversation } = await openPlain(2);
+  service.chats.push(listed('target', 'legacy_plain'));
+  await service.list.refresh();
+  await conversation.load();
+  service.chatsApi.addReaction.mockReturnValue(new Promise(() => {}));
+  void conversation.toggleReaction('m1', '👍');
+  void conversation.forward(['m2'], 'target', () => 'Борис');
+  void conversation.deleteMessages(['m2']);
+  const { forwardMessage, deleteMessage } = service.chatsApi;
+  await vi.waitFor(() =>
+    expect([forwardMessage, deleteMessage].map(({ mock }) => mock.calls.length)).toEqual([1, 1]),
+  );
+});
+
 test('a repeated forward sends only what has not gone out, under the same id', async () => {
   const { service, conversation } = await openPlain(3);
   service.chats.push(listed('target', 'legacy_plain'));

@@ -47,7 +47,7 @@ export function playLocks(): Pick<LockManager, 'request'> {
 export const noMessages: ShownMessages = {
   find: () => undefined,
   change: () => () => {},
-  inOrder: (step) => step(),
+  inOrder: (_, step) => step(),
   followEdit: async () => {},
   watchCancellation: () => () => false,
   scrollToLatest: () => {},
@@ -145,7 +145,7 @@ export class PlayedWindow {
       const selfGroupId = service.groups.get(draft.mutationId) ?? 'first group';
       return { ...draft, chatId, value: draft.value ? ({ selfGroupId } as EncryptedDraft) : null };
     };
-    const inOrder: ShownMessages['inOrder'] = (step) => {
+    const inOrder: ShownMessages['inOrder'] = (_, step) => {
       const run = this.lastChange.then(step, step);
       this.lastChange = run;
       return run;
