@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { SocketInstanceLock } from './single-instance';
 
 let folder: string;
@@ -70,9 +70,16 @@ test('after a crash exactly one of several starters takes the lock over', async 
   expect(started.filter(({ isFirst }) => isFirst)).toHaveLength(1);
 });
 
-test('a start during the end of the first waits for it and then takes over', async () => {
+test('a start during the end of the first waits for it, however long that takes, and then takes over', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const asked = Date.now();
   const first = newLock();
-  first.onSecondInstance(() => false);
+  first.onSecondInstance(() => {
+    // An update is being installed, and the page engine hangs.
+    vi.setSystemTime(asked + 80_000);
+    return false;
+  });
   await first.request(['app'], '/');
   const second = newLock().request(['app'], '/');
   await new Promise((resolve) => setTimeout(resolve, 200));

@@ -11,8 +11,11 @@ const takeoverName = 'instance.lock';
 /** A takeover lasts milliseconds; an older lock file was left by a process that died meanwhile. */
 const takeoverTimeLimit = 5_000;
 const answerTimeLimit = 2_000;
-/** A process that has the lock and never answers is left alone: two would damage the folder. */
-const requestTimeLimit = 10_000;
+/**
+ * The end of an application may take over a minute: an update is installed, and a page engine that hangs is given time.
+ * A process that keeps the lock for longer is left alone: two would damage the folder.
+ */
+const requestTimeLimit = 90_000;
 const longestMessage = 1 << 20;
 
 type Handover = 'accepted' | 'nobody' | 'silent';
