@@ -196,6 +196,17 @@ test('what the user fills in while the browser asks about the microphone counts'
   expect(world.joined).toEqual([LINK, 'Анна Белова', 'r1']);
 });
 
+test('a recording that is asked for while somebody comes in does not throw them out, nor does a lost connection', async () => {
+  const { room } = world;
+  world.join = async () => {
+    room.recordingNotice.state.setState({ notice: { id: 'r1', mode: 'audio' } });
+    room.recordingNotice.state.setState({ error: 'Не удалось проверить режим записи.' });
+    return world.access();
+  };
+  await room.joinMeeting();
+  expect(world.state.visit).not.toBe(null);
+});
+
 test('who was muted is not heard when they come back to the meeting, in this window or another', async () => {
   const isHeard = async ({ room }: World) => {
     await room.joinMeeting();

@@ -270,7 +270,7 @@ export class MeetingRoom {
       const sleep = new SleepWatch();
       // Whoever takes back their consent meanwhile stays outside.
       const unsubscribe = this.recordingNotice.state.subscribe((now, earlier) => {
-        if (!isWanted() || now.notice !== earlier.notice || hasConsented(now)) return;
+        if (!isWanted() || now.consentGeneration === earlier.consentGeneration || hasConsented(now)) return;
         this.leave();
         this.set({ statusText: '' });
       });
