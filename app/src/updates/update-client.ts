@@ -63,10 +63,11 @@ export class UpdateClient {
     return this.offered;
   }
 
-  /** Downloads the offered version; resolves when it is whole and verified. Leaves nothing behind on failure. */
+  /** Downloads the offered version, or keeps it: it is whole and verified then. Leaves nothing behind on failure. */
   async downloadUpdate(onProgress: (progress: DownloadProgress) => void): Promise<UpdatePackage> {
     const update = this.offered;
     if (!update) throw new UpdateError('feed offers no update');
+    if (this.downloaded?.update.sha512 === update.sha512) return update;
     const folder = this.options.installation.downloadFolder;
     this.downloaded = null;
     rmSync(folder, { recursive: true, force: true });

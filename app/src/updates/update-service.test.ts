@@ -142,6 +142,16 @@ test('a call that is accepted during the download is not cut off, and the next s
   await vi.waitFor(() => expect(installed).toEqual(['1.1.0']));
 });
 
+test('after such a call the update is installed without a second download', async () => {
+  const { call, installed } = await startWithOffer();
+  const downloading = call('updater:download');
+  call('updater:postpone');
+  await downloading;
+  feed.files.delete('/package.tgz');
+  await call('updater:download');
+  await vi.waitFor(() => expect(installed).toEqual(['restart', '1.1.0']));
+});
+
 test('who quits right after the download gets the update, but no new window', async () => {
   const { call, installed, platform } = await startWithOffer();
   await call('updater:download');
