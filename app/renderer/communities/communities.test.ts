@@ -186,6 +186,16 @@ it('does not read a community again and again while somebody reads its liveliest
   expect(service.requests).toEqual(['getCommunity', 'getCommunity']);
 });
 
+it('does not read the open community again and again on a slow line while another one is lively', async () => {
+  service.responseMs = () => 1_500;
+  service.emit('message:new', { chatId: 'chat-photos' } as never);
+  for (let count = 0; count < 100; count++) {
+    await vi.advanceTimersByTimeAsync(300);
+    service.emit('message:new', { chatId: 'chat-square' } as never);
+  }
+  expect(service.requests.filter((name) => name === 'getCommunity')).toHaveLength(1);
+});
+
 it('shows what is unread in the open community also while its channels cannot be read', async () => {
   const shown = () => state().communities[0]?.unreadCount;
   service.failing = 'getCommunity$';

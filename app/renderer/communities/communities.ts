@@ -176,7 +176,7 @@ export class Communities implements AccountPart {
   start(): () => void {
     const { realtime, userId, isMessengerChat } = this.services;
     const chatChanged = ({ chatId }: { chatId: string }) => {
-      if (!isMessengerChat(chatId)) this.chatChanged(chatId);
+      if (!isMessengerChat(chatId)) void this.chatChanged(chatId);
     };
     const gone = ({ communityId }: { communityId: string }) => {
       this.gone(communityId);
@@ -360,20 +360,25 @@ export class Communities implements AccountPart {
     if (community) await this.recordLoad(community.id).run();
   }
 
-  private chatChanged(chatId: string): void {
-    const state = this.state.getState();
-    const record = state.selectedCommunityId ? this.recordLoad(state.selectedCommunityId) : null;
-    const channel = openCommunityOf(state)?.channels.find((one) => one.chatId === chatId);
-    if (record && channel && this.services.isBeingRead(chatId)) {
-      clearTimeout(this.reading.get(chatId));
-      // A message that is read at once changes no count, except in a record that was written between the two.
-      if (channel.unreadCount === 0 && !record.isRunning && !this.loadErrors.record) return;
-      const timer = setTimeout(() => void record.run(), CHAT_EVENT_PAUSE_MS);
-      this.reading.set(chatId, timer);
+  private async chatChanged(chatId: string): Promise<void> {
+    const { selectedCommunityId: id } = this.state.getState();
+    const find = () => id && this.state.getState().records[id]?.channels.find((one) => one.chatId === chatId);
+    if (!find()) this.readSoon(this.list);
+    if (!id) return;
+    const record = this.recordLoad(id);
+    // One that is on its way may be older than this.
+    await record.settled();
+    const channel = find();
+    if (!channel) return;
+    if (!this.services.isBeingRead(chatId)) {
+      this.readSoon(record);
       return;
     }
-    if (!channel) this.readSoon(this.list);
-    if (record && (channel || record.isRunning)) this.readSoon(record);
+    clearTimeout(this.reading.get(chatId));
+    // A message that is read at once changes no count.
+    if (channel.unreadCount === 0 && !this.loadErrors.record) return;
+    const timer = setTimeout(() => void record.run(), CHAT_EVENT_PAUSE_MS);
+    this.reading.set(chatId, timer);
   }
 
   private readSoon(load: SingleRun): void {

@@ -8,10 +8,6 @@ export class SingleRun {
 
   constructor(private readonly task: () => Promise<void>) {}
 
-  get isRunning(): boolean {
-    return this.running !== null;
-  }
-
   /** Resolves after a run that began after this call. */
   run(): Promise<void> {
     if (this.next) return this.next;
