@@ -21,7 +21,8 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-const SEEDS = 25;
+/** Among them are those that have shown faults. */
+const [FIRST_SEED, LAST_SEED] = [299, 326];
 const pause = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
@@ -93,8 +94,10 @@ async function play(chat: string, seed: number) {
       if (isSent() || (hasFiles && sending) || (draftConflict && !editingMessageId)) return;
       const word = `<${words.length}>`;
       words.push(word);
-      if (hasFiles) composer().changeCaption(written + word, []);
-      else here.page.write(chat, written + word);
+      // At the end, or behind the first word.
+      const text = roll(2) === 0 ? written + word : written.replace(/>|$/, `$&${word}`);
+      if (hasFiles) composer().changeCaption(text, []);
+      else here.page.write(chat, text);
     },
     send() {
       const { hasFiles, editingMessageId, written } = look();
@@ -140,12 +143,11 @@ async function play(chat: string, seed: number) {
       here = next;
     },
     restore() {
-      const { value, mutationId } = service.draft(chat);
-      const isInBackup = !value || here.computer.known.has(mutationId);
-      if (chat === PLAIN || !here.computer.isOnline || !isInBackup) return;
-      for (const computer of [desk, phone]) computer.isOnline = computer === here.computer;
+      if (chat === PLAIN) return;
       service.groupId = crypto.randomUUID();
-      service.encryptAgain(chat, here.computer.known);
+      // The account has no other computer any more until that is let in again.
+      for (const computer of [desk, phone]) computer.isOnline = false;
+      connect(here.computer);
     },
   };
   const names = Object.keys(steps) as (keyof typeof steps)[];
@@ -192,7 +194,7 @@ async function play(chat: string, seed: number) {
 test.each([PLAIN, SAFE])(
   'all words end in one draft or message, whatever their writer does: %s',
   async (chat) => {
-    for (let seed = 1; seed <= SEEDS; seed += 1) {
+    for (let seed = FIRST_SEED; seed <= LAST_SEED; seed += 1) {
       const { done, ...end } = await play(chat, seed);
       const good = { lost: [], twice: [], sentAndStillThere: [], drafts: 1 };
       expect({ seed, done, ...end }).toEqual({ seed, done, ...good });

@@ -1304,10 +1304,12 @@ async function captionAndPhone() {
 test('a caption that another device goes on with or sends stands nowhere twice', async () => {
   const { desktop, write } = await captionAndPhone();
   const composer = desktop.composer(SAFE);
-  await write('кот на доске');
-  expect(composer.state.getState().attachmentCaption).toBe('кот на доске');
+  for (const text of ['кот на доске', 'кот спит на доске', 'кит спит на доске']) {
+    await write(text);
+    expect(composer.state.getState().attachmentCaption).toBe(text);
+  }
   composer.closeAttachments();
-  expect(desktop.text(SAFE)).toBe('кот на доске');
+  expect(desktop.text(SAFE)).toBe('кит спит на доске');
   composer.addFiles([picture('кот.jpg')]);
   await write('');
   composer.closeAttachments();

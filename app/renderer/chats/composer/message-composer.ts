@@ -219,7 +219,10 @@ export class MessageComposer implements Composer, DraftFollower {
   private changesCaption({ text }: DraftValue): boolean {
     const { text: caption } = this.draft;
     if (!caption || this.below || this.isSending) return false;
-    return text ? text.includes(caption) || caption.includes(text) : !this.state.getState().attachmentsUnsent;
+    if (!text) return !this.state.getState().attachmentsUnsent;
+    const beginsAlike = caption.startsWith(text.slice(0, 2));
+    // Otherwise it is another text.
+    return beginsAlike || caption.endsWith(text.slice(-2)) || text.includes(caption);
   }
 
   /** While the caption goes out, its reply may change here, and its draft ends with it, also when the response is lost. */
