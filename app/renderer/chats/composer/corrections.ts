@@ -74,7 +74,7 @@ export class Corrections {
     if (!value?.editedMessage) return null;
     const { id, serverId = id, text } = value.editedMessage;
     const message = this.services.messages(this.chatId).find(serverId) ?? value.editedMessage;
-    const versions = value.editedVersions ?? [text ?? ''];
+    const versions = [text ?? '', ...(value.editedVersions ?? [])];
     // Another tab may have saved more than this one has read.
     const isOver = !!message.isDeleted || !versions.includes(message.text ?? '');
     return { message, written: writtenOf(value), versions, isOver };
