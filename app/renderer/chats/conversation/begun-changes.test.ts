@@ -1,6 +1,7 @@
 import { ApiError } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { onItsWay } from '../../e2ee/transport-errors';
+import { ChatHistoryCache } from '../chat-history-cache';
 import { PlayedDisk, playLocks } from '../composer/testing/played-window';
 import { listed, minutes, PlayedService, record, userId } from '../testing/played-chats';
 import { AccountConversation } from './account-conversation';
@@ -39,24 +40,34 @@ async function play() {
         connected: true,
       } as never,
       protectedChats: { unsentMessages: async () => [...held] },
-      goOn: (change, done) => conversation.goOn(change, done),
+      goOn: (change, done) => cache.get(change.chatId).goOn(change, done),
     });
-    const services = { ...service.services, begin: changes.begin.bind(changes) };
-    const conversation = new AccountConversation('jury', services);
-    await conversation.load();
+    const services = {
+      ...service.services,
+      begin: changes.begin.bind(changes),
+      forwardsCancelled: changes.forwardsCancelled.bind(changes),
+    };
+    const cache = new ChatHistoryCache((id) => new AccountConversation(id, services), Date.now);
+    const jury = () => cache.get('jury');
+    await jury().load();
     const close = changes.start();
     await aMoment();
     return {
-      conversation,
+      cache,
+      get conversation() {
+        return jury();
+      },
       close,
       signOut() {
         close();
         changes.signedOut();
       },
       connect: () => connect(),
-      error: () => conversation.state.getState().actionError,
+      error: () => jury().state.getState().actionError,
       shownAsDeleted: () =>
-        conversation.state.getState().messages.flatMap(({ id, isDeleted }) => (isDeleted ? id : [])),
+        jury()
+          .state.getState()
+          .messages.flatMap(({ id, isDeleted }) => (isDeleted ? id : [])),
     };
   };
   const { deleteMessage, forwardMessage } = service.chatsApi;
@@ -276,4 +287,103 @@ test('what a sign-out cuts off is done after the next sign-in', async () => {
   (await openPage()).connect();
   await vi.waitFor(() => expect(isForgotten()).toBe(true));
   expect(deleted()).toEqual(['m1', 'm1']);
+});
+
+test('a forward that fails after its user has looked into other chats is told in its chat, or tried again after a restart', async () => {
+  const { openPage, forwardMessage, forwarded } = await play();
+  const { conversation, cache, error, close } = await openPage();
+  const leave = conversation.show();
+  let fail = (_: Error) => {};
+  forwardMessage.mockImplementationOnce(() => new Promise((_, reject) => (fail = reject)));
+  const forwarding = conversation.forward(['m1'], 'show', () => 'Борис');
+  await aMoment();
+  leave();
+  for (let count = 0; count < 13; count += 1) cache.get(`other${count}`);
+  fail(new TypeError('Failed to fetch'));
+  await expect(forwarding).rejects.toThrow();
+  expect(error()?.title).toBe('Не удалось переслать сообщение');
+  close();
+  (await openPage()).connect();
+  await vi.waitFor(() => expect(forwarded()).toHaveLength(2));
+});
+
+test.each(['delete', 'forward'])(
+  'what the next page cannot do (%s) is told, however late its user looks',
+  async (kind) => {
+    const { openPage, deleteMessage, forwardMessage } = await play();
+    const call = kind === 'delete' ? deleteMessage : forwardMessage;
+    const { conversation, close } = await openPage();
+    call.mockImplementationOnce(noAnswer);
+    if (kind === 'delete') void conversation.deleteMessages(['m1']);
+    else void conversation.forward(['m1'], 'show', () => 'Борис');
+    await aMoment();
+    close();
+    call.mockRejectedValue(new ApiError('Not allowed', 403));
+    for (const _ of ['a run in which its user looks elsewhere', 'the next one']) {
+      const page = await openPage();
+      page.connect();
+      await vi.waitFor(() => expect(page.error()).not.toBeNull());
+      await aMoment();
+      page.close();
+    }
+  },
+);
+
+test.each([1, 2])(
+  'what its user takes back in the other chat while page %i forwards it is sent by no later one',
+  async (pages) => {
+    const { openPage, forwardMessage, forwarded } = await play();
+    let fail = (_: Error) => {};
+    forwardMessage.mockImplementation(() => new Promise((_, reject) => (fail = reject)));
+    let page = await openPage();
+    page.conversation.forward(['m1', 'm2'], 'show', () => 'Борис').catch(() => {});
+    await aMoment();
+    if (pages === 2) {
+      page.close();
+      page = await openPage();
+      page.connect();
+      await aMoment();
+    }
+    page.cache.get('show').noteCancellation();
+    fail(new TypeError('Failed to fetch'));
+    await aMoment();
+    page.close();
+    (await openPage()).connect();
+    await aMoment();
+    expect(forwarded()).toHaveLength(pages);
+  },
+);
+
+test('whoever forwards anew what a page that has ended was forwarding sends no second copy', async () => {
+  const { openPage, forwardMessage, forwarded } = await play();
+  const first = await openPage();
+  forwardMessage.mockImplementationOnce(noAnswer);
+  void first.conversation.forward(['m1'], 'show', () => 'Борис');
+  await aMoment();
+  first.close();
+  // The service is busy for a moment when the application starts again.
+  forwardMessage.mockRejectedValueOnce(new ApiError('Bad gateway', 502));
+  const { conversation, connect } = await openPage();
+  connect();
+  await aMoment();
+  // Its user sees nothing in the other chat.
+  await conversation.forward(['m1'], 'show', () => 'Борис');
+  vi.advanceTimersByTime(60_000);
+  await vi.waitFor(() => expect(forwarded()).toHaveLength(4));
+  expect(new Set(forwarded().map(([, copyId]) => copyId)).size).toBe(1);
+});
+
+test('a message that seemed not to be forwarded last week goes out again when its user wants it there once more', async () => {
+  const { openPage, forwardMessage, forwarded } = await play();
+  const { conversation } = await openPage();
+  conversation.show();
+  const forward = () => conversation.forward(['m1'], 'show', () => 'Борис');
+  // It has arrived, but the response is lost.
+  forwardMessage.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  await expect(forward()).rejects.toThrow();
+  vi.setSystemTime(Date.now() + 7 * 24 * 3_600_000);
+  await forward();
+  const [[, first], [, second]] = forwarded() as [unknown[], unknown[]];
+  // With the same id, the service would take it for the first one.
+  expect(second).not.toBe(first);
 });

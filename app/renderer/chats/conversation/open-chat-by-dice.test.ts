@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Message } from '../../content/message';
+import { playDice } from '../../testing/play-dice';
 import { PlayedChat, PlayedWindow } from './testing/played-open-chat';
 
 beforeEach(() => {
@@ -12,15 +13,6 @@ afterEach(() => {
 });
 
 const pause = (ms: number) => vi.advanceTimersByTimeAsync(ms);
-
-/** The same numbers for the same seed. */
-function playDice(seed: number): (sides: number) => number {
-  let state = seed;
-  return (sides) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % sides;
-  };
-}
 
 /** The user in two windows and the others do what they might, as the dice fall. */
 async function play(seed: number, isProtected: boolean) {
