@@ -181,7 +181,7 @@ test('a channel loses the badge of what this device can never read, and its user
   const { service, visible, conversations } = await play();
   service.chats = [listed('channel', 'e2ee_required')];
   const channel = { unreadCount: 2 };
-  Object.assign(service.services, { channels: { find: () => channel, refresh: async () => {} } });
+  Object.assign(service.services, { channels: { find: () => channel, refresh: async () => true } });
   service.history = [row(1)];
   service.chatsApi.markChatAsRead.mockImplementation((async (_chatId: string, messageId?: string) => {
     channel.unreadCount = messageId ? 1 : 0;
@@ -193,6 +193,24 @@ test('a channel loses the badge of what this device can never read, and its user
   vi.useRealTimers();
   expect(channel.unreadCount).toBe(0);
   expect(conversations.get('channel').state.getState().actionError?.reason).toMatch(/Попросите прислать/);
+});
+
+test('nobody reads that messages of a channel are missing while its community cannot be read', async () => {
+  const { service, visible, conversations } = await play();
+  service.chats = [listed('channel', 'e2ee_required')];
+  // It counts a message that is on the screen by now.
+  const channels = { find: () => ({ unreadCount: 1 }), refresh: async () => false };
+  Object.assign(service.services, { channels });
+  service.history = [row(1)];
+  vi.useFakeTimers();
+  conversations.get('channel').show();
+  visible.set('channel');
+  await vi.advanceTimersByTimeAsync(5_000);
+  vi.useRealTimers();
+  expect(conversations.get('channel').state.getState()).toMatchObject({
+    isCaughtUp: true,
+    actionError: null,
+  });
 });
 
 test('a missed call that comes later than the messages is read without a word about missing messages', async () => {

@@ -57,7 +57,7 @@ export interface ChatEventsServices {
   readonly protectedChats: Pick<ProtectedChats, 'latestMessage' | 'recentHistory'>;
   readonly list: AccountChatList;
   /** The chats of communities, which are in no list. */
-  readonly channels: { refresh(chatId: string): Promise<void> };
+  readonly channels: { refresh(chatId: string): Promise<unknown> };
   readonly conversations: {
     peek(chatId: string): AccountConversation | undefined;
     values(): AccountConversation[];

@@ -355,9 +355,11 @@ export class Communities implements AccountPart {
     return this.communityOf(chatId)?.channels.find((one) => one.chatId === chatId);
   }
 
-  async refreshChannel(chatId: string): Promise<void> {
+  /** Returns whether it could be read. */
+  async refreshChannel(chatId: string): Promise<boolean> {
     const community = this.communityOf(chatId);
     if (community) await this.recordLoad(community.id).run();
+    return this.communityOf(chatId) !== community;
   }
 
   private async chatChanged(chatId: string): Promise<void> {

@@ -87,7 +87,7 @@ export class ChatWindow {
       },
       uploadPart: async () => '',
       channelName: () => undefined,
-      channels: { find: () => undefined, refresh: async () => {} },
+      channels: { find: () => undefined, refresh: async () => true },
       plainHistoryPurged: () => {},
     });
     this.realtime.connect(accessToken);

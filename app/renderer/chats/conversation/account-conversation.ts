@@ -175,7 +175,9 @@ export class AccountConversation extends ShownConversation implements Conversati
     const { chatId, newestIncoming: newest } = this;
     const { list, channels, markRead } = this.services;
     if (!(await this.sendReceipt())) return;
-    await (list.find(chatId) ? list.refresh() : channels.refresh(chatId));
+    if (list.find(chatId)) await list.refresh();
+    // Its count is from before the receipt.
+    else if (!(await channels.refresh(chatId))) return;
     // Further receipts clear it.
     const isUnread = this.hasBadge;
     // A missed call counts as unread, too, and comes later than the messages.

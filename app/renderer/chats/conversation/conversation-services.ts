@@ -59,7 +59,8 @@ export interface ConversationServices {
   /** The chats of communities, which are in no list. */
   readonly channels: {
     find(chatId: string): { readonly unreadCount: number } | undefined;
-    refresh(chatId: string): Promise<void>;
+    /** Returns whether it could be read. */
+    refresh(chatId: string): Promise<boolean>;
   };
   /**
    * Fails if somebody has closed their chat to the user. Asked before corrections, reactions and pins, which the service may take
