@@ -134,10 +134,14 @@ test.each<[string, (application: Application) => void]>([
 });
 
 test('a call that is accepted during the download is not cut off, and the next start is the new version', async () => {
-  const { call, installed, platform } = await startWithOffer();
+  const { call, installed, installation, platform } = await startWithOffer();
+  const unpack = vi.spyOn(installation, 'unpack');
   const downloading = call('updater:download');
   call('updater:postpone');
   expect((await downloading).stage).toBe('available');
+  // While the application runs: whoever starts it again at once would find the old version.
+  await vi.waitFor(() => expect(unpack).toHaveBeenCalled());
+  expect(platform.hasEnded).toBe(false);
   platform.app.quit();
   await vi.waitFor(() => expect(installed).toEqual(['1.1.0']));
 });

@@ -119,9 +119,7 @@ export class Updates implements UpdateService {
         message: undefined,
       });
       if (!this.installAfterDownload) this.postpone();
-      setTimeout(() => {
-        if (this.installAfterDownload) void this.quitAndInstall();
-      }, INSTALL_DELAY_MS);
+      setTimeout(() => void this.quitAndInstall(), INSTALL_DELAY_MS);
     } catch (error) {
       this.installAfterDownload = false;
       this.recordError('download', error, DOWNLOAD_FAILED_MESSAGE);
@@ -158,18 +156,17 @@ export class Updates implements UpdateService {
   }
 
   private async quitAndInstall(): Promise<void> {
-    this.installRequested = true;
     try {
-      // Before the quit begins: afterwards nobody could see it.
+      // Before the quit begins: afterwards nobody could see it. One that was postponed is ready for the next quit.
       await this.options.client?.prepareInstall();
     } catch (error) {
-      this.installRequested = false;
       this.installAfterDownload = false;
       this.recordError('update', error, UPDATE_FAILED_MESSAGE);
       return;
     }
     // A quit that is under way installs the update as well, but the user did not ask for a restart.
     if (this.context.quitReason() !== null || !this.installAfterDownload) return;
+    this.installRequested = true;
     this.context.beginUpdateQuit();
     this.context.platform.app.quit();
   }
