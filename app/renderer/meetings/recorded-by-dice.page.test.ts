@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
+import { playDice } from '../testing/play-dice';
 import { MeetingRoom } from './meeting-room';
 import type { MeetingVisit, MeetingVisitServices } from './meeting-visit';
 import { MeetingsClient } from './meetings-client';
@@ -12,12 +13,7 @@ const RECORDING = { mode: 'audio', state: 'consenting', captureMayContinue: fals
 const pause = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
-let dice: number;
-/** The same numbers for the same seed. */
-function roll(sides: number): number {
-  dice = (dice * 48_271) % 2_147_483_647;
-  return dice % sides;
-}
+let roll: ReturnType<typeof playDice>;
 const any = <Item>(items: readonly Item[]) => items[roll(items.length)]!;
 const refusal = (status: number) => Response.json({ message: 'Отказано.' }, { status });
 
@@ -168,7 +164,7 @@ afterEach(() => {
 
 test('nobody is recorded against their choice, and all windows tell in the end what is true', async () => {
   for (let seed = 1; seed <= 60; seed += 1) {
-    dice = seed;
+    roll = playDice(seed);
     meeting = new PlayedMeeting();
     const people = ['host', 'member', 'guest'].map(openWindow);
     const done: string[] = [];

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { TransferRequest } from '../e2ee/devices/transfer-request';
 import { cryptoNetworkError } from '../e2ee/transport-errors';
+import { playDice } from '../testing/play-dice';
 import { DeviceTrust } from './device-trust';
 import { type DeviceTrustState, isRequestActive } from './trust-state';
 
@@ -10,15 +11,6 @@ afterEach(() => {
 });
 
 const refusal = (status: number) => new Error(`Crypto API POST /crypto ${status}: refused`);
-
-/** The same numbers for the same seed. */
-function playDice(seed: number): (sides: number) => number {
-  let state = seed;
-  return (sides) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % sides;
-  };
-}
 
 /** One person's account at the service. */
 class PlayedService {

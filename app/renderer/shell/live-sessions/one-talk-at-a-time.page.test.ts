@@ -3,20 +3,12 @@ import { DirectCallController } from '../../calls/direct-call-controller';
 import type { CallMedia } from '../../calls/running-call';
 import { ConnectionTrace } from '../../core/connection-trace';
 import type { RealtimeEventName } from '../../core/realtime-events';
+import { playDice } from '../../testing/play-dice';
 import { AccountVoice } from '../../voice/account-voice';
 import { LiveSessions } from './live-sessions';
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 const nothing = () => {};
-
-/** The same numbers for the same seed. */
-function playDice(seed: number): (sides: number) => number {
-  let state = seed * 7_919;
-  return (sides) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % sides;
-  };
-}
 
 /** What the service knows of Anna. It does one thing after the other, at the pace of the dice. */
 class PlayedService {

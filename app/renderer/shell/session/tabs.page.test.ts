@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { playDice } from '../../testing/play-dice';
 import { loadTab, PlayedService, PlayedTab, type TabModule } from './testing/played-tabs';
 
 // The codes themselves are none of a tab's business, and real keys would not wait for the played time.
@@ -100,18 +101,9 @@ test('who accepts new documents stays signed in, though the other tab was just r
   expect(second.user).toBe('anna');
 });
 
-/** The same numbers for the same seed. */
-function playDice(seed: number): (sides: number) => number {
-  let state = seed * 7919;
-  return (sides) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % sides;
-  };
-}
-
 /** Over a slow line, people do what they might, as the dice fall. Then one of them uses the browser for an hour. */
 async function play(seed: number) {
-  const roll = playDice(seed);
+  const roll = playDice(seed * 7919);
   startBrowser();
   service.latency = () => roll(3_900);
   const tab = () => tabs[roll(tabs.length)] ?? open();
