@@ -32,6 +32,12 @@ beforeAll(async () => {
 });
 afterAll(() => world.close());
 
+/** Without the password, which takes the service longer to check than anything that is played. */
+function signIn(client: TestClient): TestClient {
+  client.accessToken = world.service.service.sessions.open(client.id).accessToken;
+  return client;
+}
+
 /** One installation, with its window while that is open. */
 class Computer {
   readonly store = new PlayedStore();
@@ -74,7 +80,7 @@ class Computer {
   async pass(): Promise<void> {
     // A restore has ended its session.
     if ((await this.client.get('/chats')).status === 401) {
-      await this.client.login();
+      signIn(this.client);
       this.close();
     }
     this.open();
@@ -95,9 +101,9 @@ test.each([5, 12])('no history is lost on its way, and nobody waits for it in va
   const any = <Item>(items: readonly Item[]) => items[roll(items.length)]!;
   const first = new Computer(await TestClient.register(world.service.origin, 'Анна'));
   const set = await protect(first.device);
-  const client = () => new TestClient(world.service.origin, first.client.email).login();
-  const signIn = async () => new Computer(await client());
-  const computers = [first, await signIn(), await signIn()];
+  const another = () =>
+    new Computer(signIn(Object.assign(new TestClient(world.service.origin), { id: first.client.id })));
+  const computers = [first, another(), another()];
   const done: string[] = [];
   const saved = new Set<string>();
   /** Of the recovery set. */
@@ -196,7 +202,7 @@ test.each([5, 12])('no history is lost on its way, and nobody waits for it in va
     };
     for (const [fault, isFound] of Object.entries(found)) if (isFound) faults.push(`${index} ${fault}`);
   }
-  const last = await signIn();
+  const last = another();
   await last.pass();
   await restore(last, set);
   await last.pass();

@@ -18,6 +18,8 @@ export async function startTestService(options: Partial<LocalServiceOptions> = {
   process.env['NODE_ENV'] ??= 'test';
   const dataFolder = options.dataFolder ?? mkdtempSync(join(tmpdir(), 'nadri-service-'));
   const running = await startLocalService({ port: 0, faults: true, ...options, dataFolder });
+  // Nothing here has to survive a power failure, and waiting for the disk takes up to a third of a test's time.
+  running.service.database.run('PRAGMA synchronous = OFF');
   const close = running.close;
   return {
     ...running,
