@@ -25,8 +25,8 @@ export async function stageRestore({
   const sealed = readSnapshot(snapshot);
   const opened = await openSnapshot(keys.encryptionKey, RECOVERY_RECIPIENT, userId, sealed, storage);
   const content = await believed(userId, record, snapshot, opened);
-  // Once the service has accepted the restore, the account has no other device left.
-  merge(userId, workingCopy(record), content);
+  // On a copy first: what doesn't fit must fail before the service has revoked all other devices.
+  merge(userId, workingCopy({ ...record, restorePending: undefined }), content);
   record.restorePending = { keys: { ...keys, rootCertificate, identityFingerprint }, content, version };
   return { decrypted: true };
 }
