@@ -124,7 +124,7 @@ export class BegunChanges implements AccountPart {
       const change = this.changes.get(id);
       if (!change) return [];
       const messages = change.messages.filter((message) => !messageIds.includes(message.id));
-      this.keep({ ...change, messages });
+      if (messageIds.length > 0) this.keep({ ...change, messages });
       return messages;
     };
   }
