@@ -56,6 +56,7 @@ export interface SessionDependencies {
         | 'onOtherOfflineSession'
         | 'setLeaving'
         | 'isLeaving'
+        | 'isOfFormerUser'
       >
     | undefined;
   openSavedAccount?: (() => Promise<SavedAccount>) | undefined;
@@ -77,6 +78,7 @@ const SERVICE_PATIENCE_MS = 3_000;
 
 export const INTERRUPTED = 'Связь с сервером временно прервана. Nadri повторит подключение автоматически.';
 const UNCONFIRMED = 'Не удалось подтвердить выход. Проверьте подключение и повторите.';
+const EXPIRED = 'Сессия истекла. Войдите снова';
 const MAIL_SENT = 'Письмо отправлено. Проверьте входящие и спам.';
 const MAIL_FAILED = 'Не удалось отправить письмо. Попробуйте позже.';
 
@@ -367,7 +369,7 @@ export class SessionController {
     }
   };
 
-  /** The sign-in has failed, though a browser has its cookie by now. */
+  /** Nobody is to be signed in, though a browser has a cookie. */
   private refuse(sessionMessage: string): void {
     this.services.offline?.setLeaving(true);
     this.discard(sessionMessage);
@@ -519,6 +521,12 @@ export class SessionController {
 
   /** Another token for the running session; in a browser another tab may have signed in someone else. */
   handleRefreshedToken = (accessToken: string): void => {
+    const { offline } = this.services;
+    // Whoever wants to leave does so with it.
+    if (offline?.isOfFormerUser(accessToken) && !offline.isLeaving()) {
+      this.refuse(EXPIRED);
+      return;
+    }
     if (this.waiting !== null) this.waitForService();
     const userId = readSessionClaims(accessToken)?.userId ?? null;
     const { account } = this.view;
@@ -547,7 +555,7 @@ export class SessionController {
     const { offline } = this.services;
     // A browser asks for a session at every start, without knowing whether its cookie stands for one.
     const isExpected = offline && (!this.view.account || offline.isLeaving());
-    this.close(isExpected ? null : 'Сессия истекла. Войдите снова');
+    this.close(isExpected ? null : EXPIRED);
   };
 
   handleRecovered = (): void => {

@@ -68,6 +68,7 @@ const offlineSession = () => ({
   onOtherOfflineSession: () => () => {},
   setLeaving: vi.fn(),
   isLeaving: () => false,
+  isOfFormerUser: () => false,
 });
 
 it('asks again every 15 seconds until the service responds, then no more', async () => {

@@ -101,7 +101,26 @@ test('who accepts new documents stays signed in, though the other tab was just r
   expect(second.user).toBe('anna');
 });
 
-/** Over a slow line, people do what they might, as the dice fall. Then one of them uses the browser for an hour. */
+test('a late answer to a closed tab takes nobody into the account of whoever was there before', async () => {
+  const [first, second] = [open(), open()];
+  await pause(SECOND);
+  void first.signIn('anna');
+  await pause(SECOND);
+  service.latency = () => 5 * SECOND;
+  void service.renewForClosedTab();
+  service.latency = () => 50;
+  void second.signIn('boris');
+  await pause(20 * MINUTE);
+  expect([second.user, second.message]).toEqual([null, 'Сессия истекла. Войдите снова']);
+  const next = open();
+  await pause(SECOND);
+  expect(next.user).toBeNull();
+});
+
+/**
+ * Over a slow line, people do what they might, as the dice fall. Then one of them uses the browser for an hour, or opens
+ * another tab.
+ */
 async function play(seed: number) {
   const roll = playDice(seed * 7919);
   startBrowser();
@@ -137,19 +156,20 @@ async function play(seed: number) {
   void last.signIn('anna');
   await pause(SECOND);
   const { user } = last;
-  await pause(HOUR);
+  // Without the cookie of its user, a session ends with the next renewal.
+  const stays = user === service.cookieOwner ? user : null;
+  await pause(roll(2) * HOUR);
   const next = open();
   await pause(SECOND);
   const others = tabs.flatMap((one) => (one.user && one.user !== user ? one.user : []));
   closeBrowser();
-  return { done, user, last: last.user, next: next.user, others, thrownOut: service.thrownOut };
+  return { done, user, stays, last: last.user, next: next.user, others, thrownOut: service.thrownOut };
 }
 
 test('whoever uses a browser stays signed in, and nobody else is in another of its tabs', async () => {
-  // Seed 68 shows what is left: a tab that still starts, while somebody else signs in in another, brings back the cookie before.
-  for (let seed = 1; seed <= 60; seed += 1) {
-    const { done, user, ...rest } = await play(seed);
-    const expected = { last: user ?? 'somebody', next: user, others: [], thrownOut: [] };
+  for (let seed = 1; seed <= 70; seed += 1) {
+    const { done, stays, ...rest } = await play(seed);
+    const expected = { user: expect.any(String), last: stays, next: stays, others: [], thrownOut: [] };
     expect({ seed, done, ...rest }).toEqual({ seed, done, ...expected });
   }
 });

@@ -25,3 +25,16 @@ test('a tab that the next session has signed out can not end it, however late it
   expect(next.currentOfflineFence()).toBe(fence);
   stop();
 });
+
+test('a browser whose storage is full takes nobody who signs in for the user before', async () => {
+  const tokenOf = (sub: string) => `x.${btoa(JSON.stringify({ sub, sessionId: 'session' }))}.x`;
+  const tab = await openTab();
+  tab.startOfflineSession(tokenOf('anna'));
+  expect(tab.isOfFormerUser(tokenOf('boris'))).toBe(true);
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  tab.startOfflineSession(tokenOf('boris'));
+  expect(tab.isOfFormerUser(tokenOf('boris'))).toBe(false);
+  full.mockRestore();
+});

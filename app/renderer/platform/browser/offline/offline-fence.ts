@@ -25,8 +25,11 @@ let ownSession: string | null = null;
 
 const sessionOf = (fence: string | null): string | null => fence && JSON.parse(fence)[0];
 
-/** A mark is the id of the service's session that the browser's cookie stands for. Once it has ended here, more follows. */
-const signInOf = (session: string | null) => session?.split('/')[0];
+/**
+ * A mark names who has signed in last, and the service's session. Once that has ended here, more follows. Earlier versions
+ * named neither.
+ */
+const signInOf = (session: string | null) => session?.split('#')[0];
 
 /** Null without a session, or where the browser has no storage. */
 function readOfflineFence(): string | null {
@@ -57,6 +60,8 @@ function begin(session: string): string | null {
     localStorage.removeItem(ACCOUNT_KEY);
     localStorage.setItem(SESSION_KEY, session);
   } catch {
+    // Better none than that of the user before.
+    writeLocalText(SESSION_KEY, null);
     return null;
   }
   return readOfflineFence();
@@ -68,7 +73,15 @@ function begin(session: string): string | null {
  */
 export function startOfflineSession(accessToken?: string): string | null {
   setLeaving(false);
-  return begin(readSessionClaims(accessToken)?.sessionId ?? crypto.randomUUID());
+  const claims = readSessionClaims(accessToken);
+  return begin(claims ? `${claims.userId}/${claims.sessionId}` : crypto.randomUUID());
+}
+
+/** Whether somebody else has signed in last: a late answer to another tab may bring back the cookie from before. */
+export function isOfFormerUser(accessToken: string): boolean {
+  const claims = readSessionClaims(accessToken);
+  const session = sessionOf(readOfflineFence());
+  return !!claims && !!session?.includes('/') && !session.startsWith(`${claims.userId}/`);
 }
 
 /** This tab goes over to the session that another one has begun, and doesn't hear of it any more. */
@@ -79,7 +92,7 @@ export function joinOfflineSession(): void {
 /** Ends the session of this tab, unless another one has begun. */
 export function endOfflineSession(): void {
   if (ownSession && ownSession === sessionOf(readOfflineFence())) {
-    begin(`${signInOf(ownSession)}/${crypto.randomUUID()}`);
+    begin(`${signInOf(ownSession)}#${crypto.randomUUID()}`);
   }
 }
 

@@ -29,6 +29,10 @@ export class PlayedService {
   private readonly sessions = new Map<string, { id: string; replacedAt: number }>();
   private readonly ended = new Set<string>();
 
+  get cookieOwner(): string | undefined {
+    return this.sessions.get(this.cookie)?.id.split(' ')[0];
+  }
+
   private letIn(sessionId: string) {
     const cookie = crypto.randomUUID();
     this.sessions.set(cookie, { id: sessionId, replacedAt: Number.POSITIVE_INFINITY });
@@ -135,6 +139,10 @@ export class PlayedTab {
   get user(): string | null {
     const { authState, currentUser } = this.session.getSnapshot();
     return authState === 'authenticated' ? (currentUser?.id ?? null) : null;
+  }
+
+  get message(): string | null {
+    return this.session.getSnapshot().sessionMessage;
   }
 
   /** Whether the sign-in form can be used. Whoever the phone has let in needn't wait for the history. */
