@@ -1,3 +1,13 @@
+type Kind = 'live-session' | 'call';
+
+const lockName = (kind: Kind, userId = '') => `nadri-${kind}:${userId}`;
+
+/** Whether a tab of this browser is in a call, a voice channel or a meeting, whoever is signed in there. */
+export async function isTabLive(): Promise<boolean> {
+  const { held = [] } = (await navigator.locks?.query()) ?? {};
+  return held.some(({ name }) => name?.startsWith(lockName('live-session')));
+}
+
 /**
  * Keeps the account's call, voice channel or meeting in one tab. The service can't tell the tabs of a browser apart: two
  * of them would take the place in a channel from each other without end, and a call would be heard in the channel.
@@ -6,8 +16,8 @@ export class LiveTab {
   private release: (() => void) | null = null;
   private readonly name: string;
 
-  constructor(userId: string, kind: 'live-session' | 'call' = 'live-session') {
-    this.name = `nadri-${kind}:${userId}`;
+  constructor(userId: string, kind: Kind = 'live-session') {
+    this.name = lockName(kind, userId);
   }
 
   /** Any other tab loses the place, as this one may later. */
