@@ -169,6 +169,8 @@ export class Actions {
       // Its members may have got their first device since anybody has opened it.
       if (!(await this.enrollment.isProtected(chatId)))
         await this.enrollment.resumeEnrollment(chatId, 'send');
+      // Its first message may still wait after another device has set the chat up. One that can't be sent stops no other.
+      else await this.enrollment.resumeEnrollment(chatId, 'first message').catch(() => {});
       return items.length
         ? await this.attachments.sendAttachments(chatId, textSource, items, details)
         : await this.log.sending.send(chatId, textSource, details);

@@ -116,6 +116,17 @@ test('a message can be forwarded to a group that nobody has opened since the oth
   expect(await nina.read(targetId)).toEqual(['адрес']);
 });
 
+test('what is forwarded to a new chat comes after its first message, also if another computer sets it up', async () => {
+  const [anna, boris, vera] = await world.registerAll('Анна', 'Борис', 'Вера');
+  const sourceId = await world.createGroup([anna, boris]);
+  const messageId = await anna.transport.send(sourceId, 'адрес');
+  world.service.faults!.add({ method: 'POST', path: '/enrollment/claim$', status: 409 });
+  const { chatId } = await anna.transport.beginDirect(vera.userId, 'сейчас пришлю').catch((error) => error);
+  await vera.transport.resumeEnrollment(chatId);
+  await anna.transport.forward(sourceId, messageId, chatId, {});
+  expect(await vera.read(chatId)).toEqual(['сейчас пришлю', 'адрес']);
+});
+
 test('a text that could not be forwarded to a busy chat does not turn up there later', async () => {
   const [anna, boris] = await world.registerAll('Анна', 'Борис');
   const [sourceId, targetId] = [
