@@ -1,14 +1,18 @@
 import { onTestFinished, vi } from 'vitest';
 
-/** For what listens as long as the page is open: after the test it hears no more of what happens there. */
-export function listenDuringTest(start: () => void): void {
-  const added = [window, document].map((target) => ({ target, spy: vi.spyOn(target, 'addEventListener') }));
+/** For what listens as long as its page is open. The returned function closes the page: it hears no more of what happens. */
+export function listenInPage(start: () => void, targets: EventTarget[] = [window, document]): () => void {
+  const spies = targets.map((target) => vi.spyOn(target, 'addEventListener'));
   start();
-  for (const { target, spy } of added) {
-    const calls = [...spy.mock.calls];
-    spy.mockRestore();
-    onTestFinished(() => {
-      for (const [type, listener, options] of calls) target.removeEventListener(type, listener, options);
-    });
-  }
+  const added = spies.flatMap(({ mock }, index) =>
+    mock.calls.map((call) => ({ target: targets[index]!, call })),
+  );
+  for (const spy of spies) spy.mockRestore();
+  return () => {
+    for (const { target, call } of added) target.removeEventListener(...call);
+  };
+}
+
+export function listenDuringTest(start: () => void): void {
+  onTestFinished(listenInPage(start));
 }

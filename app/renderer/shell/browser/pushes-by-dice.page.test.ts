@@ -74,17 +74,17 @@ async function play(seed: number) {
   played.openPage();
   await pause(60_000);
   played.signIn(people[1]);
+  const isTurnedOn = roll(2) === 1;
+  if (isTurnedOn) await take('turnOn', people[1], any([60, 700, 60_000]));
   // The user comes back, and looks into the settings.
   browser.focus();
   played.set((webPush, client) => webPush.refresh(client));
   await pause(60_000);
-  const isTurnedOn = roll(2) === 1;
-  if (isTurnedOn) await take('turnOn', people[1], 60_000);
   return { done, played, isTurnedOn };
 }
 
 test('notifies whoever is signed in of what they have not read, if the settings say so, and nobody else', async () => {
-  for (let seed = 1; seed <= 250; seed += 1) {
+  for (let seed = 1; seed <= 320; seed += 1) {
     const { done, played, isTurnedOn } = await play(seed);
     const { browser, people, session, leaks, webPush } = played;
     const { owner } = session!;

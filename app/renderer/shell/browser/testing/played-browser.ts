@@ -1,5 +1,6 @@
 import type { PushMessage } from '@nadri/shared/push/push-message';
 import { vi } from 'vitest';
+import { listenInPage } from '../../../testing/listen-during-test';
 
 interface Entry {
   id?: string;
@@ -144,18 +145,13 @@ export class PlayedBrowser {
     if (this.isPageOpen) window.dispatchEvent(new Event('focus'));
   }
 
-  /** Returns a function that closes the page: it hears no more of what happens. */
+  /** Returns a function that closes the page. */
   openPage(start: () => void): () => void {
-    const spies = [window, document, this.workers].map((target) => vi.spyOn(target, 'addEventListener'));
     this.isPageOpen = true;
-    start();
-    const listeners = spies.flatMap(({ mock }) =>
-      mock.calls.map((call, index) => ({ call, target: mock.contexts[index] as EventTarget })),
-    );
-    for (const spy of spies) spy.mockRestore();
+    const close = listenInPage(start, [window, document, this.workers]);
     return () => {
       this.isPageOpen = false;
-      for (const { call, target } of listeners) target.removeEventListener(...(call as [string, () => void]));
+      close();
     };
   }
 }
