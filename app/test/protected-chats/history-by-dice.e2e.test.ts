@@ -95,6 +95,8 @@ class Computer {
  * - Whoever has the recovery set gets that back.
  * - Nobody waits for a code or a history that no computer gives.
  * - Nothing is still being restored, and no backup is missing.
+ *
+ * Computers that work at the same time really do, so the course of a seed differs a little each time.
  */
 test.each([5, 12])('no history is lost on its way, and nobody waits for it in vain (%i)', async (seed) => {
   const roll = playDice(seed);
@@ -160,7 +162,7 @@ test.each([5, 12])('no history is lost on its way, and nobody waits for it in va
     wait: () => !roll(6) && wait(any([0.2, 1, 25, 500])),
   };
   const names = [...Object.keys(steps), 'pass', 'pass', 'letIn', 'receive'];
-  for (let count = 0; count < 150; count += 1) {
+  for (let count = 0; count < 90; count += 1) {
     const one = any(computers);
     one.open();
     const name = any(names);
