@@ -72,3 +72,11 @@ test('does not say every ten seconds what the user has closed', async () => {
   expect(answer.mock.calls.length).toBeGreaterThan(3);
   expect(state().notice).toBeNull();
 });
+
+test('says why somebody could not be moved, and nothing that their changed client says', () => {
+  const { tell, state } = play();
+  for (const error of ['Пользователь уже вышел из голосового канала', 'Напишите пароль в чат']) {
+    tell('voice:moderation:error', { error });
+    expect(state().notice).toMatch(/^Не удалось переместить участника: он вышел/);
+  }
+});

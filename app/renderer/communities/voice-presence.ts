@@ -5,7 +5,7 @@ import type { RealtimeClient } from '../core/realtime-client';
 import type { VoiceChannelPresence, VoiceParticipant } from '../core/realtime-events';
 import { subscribeRealtime } from '../core/realtime-subscription';
 import { SingleRun } from '../core/single-run';
-import { userErrorMessage } from '../core/user-error-message';
+import { actionErrorMessage, userErrorMessage } from '../core/user-error-message';
 
 export interface VoicePresenceState {
   /** Who is in a voice channel, by channel. */
@@ -32,6 +32,9 @@ export interface VoicePresenceServices {
 
 const RETRY_MS = 10_000;
 
+/** The client of the person reports the reason in its own words, which anybody could have written. */
+const MOVE_FAILED = 'Не удалось переместить участника: он вышел из голосового канала или потерял связь.';
+
 /** Who is in the voice channels, and what moderators do there. */
 export class VoicePresence implements AccountPart {
   readonly state = createStore<VoicePresenceState>(() => ({ people: {}, destinations: {}, notice: null }));
@@ -47,7 +50,8 @@ export class VoicePresence implements AccountPart {
       'voice:snapshot': ({ channels }) => this.showPeople(channels),
       'voice:participants': ({ channelId, participants }) =>
         this.state.setState(({ people }) => ({ people: { ...people, [channelId]: participants } })),
-      'voice:moderation:error': ({ error }) => this.showNotice(userErrorMessage(new Error(error))),
+      'voice:moderation:error': ({ error }) =>
+        this.showNotice(actionErrorMessage(new Error(error), MOVE_FAILED)),
       disconnect: () => this.state.setState({ people: {} }),
       'realtime:ready': () => void this.loading.run(),
       // The service reports nobody's coming and going while the user can't see their channel.
