@@ -3,11 +3,13 @@ const MAX_DESCRIPTION = 64;
 
 const split = (text: string) => Array.from(graphemes.segment(text), ({ segment }) => segment);
 
-/** The first letters of the first two words. */
+const OPENING_MARKS = /^\p{P}+(?=.)/u;
+
+/** The first letters of the first two words, also of those in quotation marks. */
 export function communityInitials(name: string): string {
   const words = name.trim().split(/\s+/).slice(0, 2);
   return words
-    .map((word) => split(word)[0] ?? '')
+    .map((word) => split(word.replace(OPENING_MARKS, ''))[0] ?? '')
     .join('')
     .toLocaleUpperCase('ru');
 }
