@@ -4,8 +4,9 @@ const lockName = (kind: Kind, userId = '') => `nadri-${kind}:${userId}`;
 
 /** Whether a tab of this browser is in a call, a voice channel or a meeting, whoever is signed in there. */
 export async function isTabLive(): Promise<boolean> {
-  const { held = [] } = (await navigator.locks?.query()) ?? {};
-  return held.some(({ name }) => name?.startsWith(lockName('live-session')));
+  // A browser that keeps nothing of websites refuses to say.
+  const locks = await navigator.locks?.query().catch(() => null);
+  return !!locks?.held?.some(({ name }) => name?.startsWith(lockName('live-session')));
 }
 
 /**
