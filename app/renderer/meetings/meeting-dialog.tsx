@@ -3,7 +3,7 @@ import type { PlatformAdapter } from '../platform/platform';
 import { Dialog, DialogContent } from '../ui/dialog';
 import { Notice } from '../ui/notice';
 import styles from './meeting-dialog.module.css';
-import { MeetingRoom, STILL_TALKING } from './meeting-room';
+import { MeetingRoom } from './meeting-room';
 import { MeetingView } from './meeting-view';
 import { MeetingsClient } from './meetings-client';
 
@@ -42,7 +42,7 @@ export function MeetingDialog({ open, onClose, audioConflict, ...meeting }: Meet
       >
         {audioConflict ? (
           <div className={styles.conflict}>
-            <Notice title={STILL_TALKING} />
+            <Notice title="Сначала завершите текущий звонок или выйдите из голосового канала. После этого можно подключиться к встрече." />
           </div>
         ) : (
           <AccountMeeting {...meeting} roomRef={room} />

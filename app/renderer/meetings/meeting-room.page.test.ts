@@ -145,6 +145,14 @@ test('a participation that begins after the user has gone is ended', async () =>
   expect(FakeVisit.all).toEqual([]);
 });
 
+test('a guest who still talks in another tab, perhaps in a meeting, is told where', async () => {
+  const { room } = world;
+  Object.assign(room['services'], { isTalkingElsewhere: async () => true });
+  await room.joinMeeting();
+  expect(world.joins).toBe(0);
+  expect(world.state.errorText).toMatch(/в другой вкладке.*встречи/);
+});
+
 test('who switches the microphone off while joining is not heard, and who switches it on is', async () => {
   const { room } = world;
   const joinAfterChange = async () => {

@@ -18,8 +18,8 @@ import { hasConsented, RecordingNotice } from './recording/recording-notice';
 
 const STATUS_INTERVAL_MS = 5000;
 const MUTED_KEY = 'nadri.muted-meeting';
-export const STILL_TALKING =
-  'Сначала завершите текущий звонок или выйдите из голосового канала. После этого можно подключиться к встрече.';
+const TALKING_ELSEWHERE =
+  'Вы уже разговариваете в другой вкладке. Сначала завершите текущий звонок или выйдите из голосового канала либо встречи.';
 const CONNECTION_FAILED = 'Не удалось подключиться';
 const WITHOUT_MICROPHONE =
   'Микрофон недоступен. Можно войти и слушать без него: нажмите «Войти во встречу» ещё раз. Или проверьте устройство и разрешение на микрофон.';
@@ -305,7 +305,7 @@ export class MeetingRoom {
     // Before joining, so that nobody waits in the meeting while the system asks for the microphone.
     await this.openChosenMicrophone();
     const { MeetingVisit } = await loading;
-    if (await this.services.isTalkingElsewhere?.()) throw new UserError(STILL_TALKING);
+    if (await this.services.isTalkingElsewhere?.()) throw new UserError(TALKING_ELSEWHERE);
     if (!isWanted()) return;
     // As the form is now: the browser may have asked about the microphone for long.
     const name = this.state.getState().displayName.trim();
