@@ -155,6 +155,24 @@ test.each(['before', 'after'])(
   },
 );
 
+test('files that are sent on a revoked computer while its restore goes on arrive', async () => {
+  const { device, code: ownCode } = await begin(world, 'Зоя');
+  const groupId = await world.createGroup([device, boris]);
+  await trustOf(device).revokeDevice((await device.transport.identity()).id);
+  const reconnect = breakOff(device, /recovery\/restore$/, true);
+  await expect(trustOf(device).restore(ownCode)).rejects.toThrow();
+  reconnect();
+  const photo = { file: new File(['озеро'], 'озеро.jpg'), displayMode: 'file' as const };
+  await expect(device.transport.sendAttachments(groupId, 'смотри', [photo])).rejects.toThrow();
+
+  await trustOf(device).restore();
+  const arrived = async () => {
+    for (const one of [boris, device]) await maintain(one);
+    return boris.read(groupId);
+  };
+  await expect.poll(arrived).toEqual(['смотри']);
+});
+
 test('a computer that can not take the history in ends the trust in no other one', async () => {
   const install = (client: TestClient) => {
     const store = new PlayedStore();

@@ -45,7 +45,6 @@ function completeRestore({
 }: HandoffCall<'restore_complete'>): StoreResult<'restore_complete'> {
   const restore = requireRestore(record, input.operationId);
   if (restore.phase === 'imported') return { restored: true };
-  dropForeignUploads(record);
   merge(userId, record, restore.content);
   delete record.ownBootstrap;
   delete record.transferPending;
@@ -89,6 +88,8 @@ export const restoreOperations: HandoffFamily = {
     if (!record.restorePending || typeof operationId !== 'string' || !body) {
       throw new Error('Recovery missing');
     }
+    // Whoever writes from now on has the account's code.
+    dropForeignUploads(record);
     Object.assign(record.restorePending, { operationId, body });
     return { saved: true };
   },
