@@ -54,7 +54,12 @@ async function post(rosters: ReturnType<typeof absent>[], payload: object): Prom
     },
   };
   const posting = new Posting(
-    { userId: author.userId, identity: async () => ({ id: authorDeviceId }), store } as never,
+    {
+      userId: author.userId,
+      identity: async () => ({ id: authorDeviceId }),
+      store,
+      withFittingAnswers: (_: string, step: () => unknown) => step(),
+    } as never,
     { requireGroupState: async () => state } as never,
     {
       assertContactSend: async () => {},
