@@ -1,6 +1,7 @@
 import type { Community } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { playDice } from '../testing/play-dice';
+import { PlayedConnection } from '../testing/played-connection';
 import { Communities, openChannelOf, openCommunityOf } from './communities';
 import { quietPage } from './testing/quiet-page';
 
@@ -87,18 +88,13 @@ class PlayedService {
 }
 
 /** One of the user's windows: what is on its screen is read, a second later. */
-class PlayedWindow {
-  isCut = false;
+class PlayedWindow extends PlayedConnection {
   reading: string | null = null;
-  private heard = Promise.resolve();
-  private readonly listeners: [name: string, listener: (event: object) => void][] = [];
   readonly communities: Communities;
   readonly stop: () => void;
 
-  constructor(
-    private readonly service: PlayedService,
-    private readonly roll: (sides: number) => number,
-  ) {
+  constructor(service: PlayedService, roll: (sides: number) => number) {
+    super(roll, (...request) => service.answer(...request));
     this.communities = new Communities({
       ...quietPage,
       userId: 'anna',
@@ -106,7 +102,7 @@ class PlayedWindow {
         get: (_, name: string) => (id: string, detail: unknown) => this.ask(name, id, detail),
       }),
       realtime: {
-        on: (name: string, listener: (event: object) => void) => this.listeners.push([name, listener]),
+        on: this.on,
         off() {},
         voiceSnapshot: async () => ({ channels: [] }),
       } as never,
@@ -116,25 +112,8 @@ class PlayedWindow {
     service.windows.push(this);
   }
 
-  private async ask(name: string, id: string, detail?: unknown): Promise<unknown> {
-    const travel = async () => {
-      await sleep([5, 40, 400, 2_000][this.roll(4)]!);
-      if (this.isCut) throw new TypeError('Failed to fetch');
-    };
-    await travel();
-    const answer = structuredClone(this.service.answer(name, id, detail));
-    await travel();
-    return answer;
-  }
-
-  /** Events keep their order; those of an outage are lost. */
-  hear(name: string, event: object): void {
-    this.heard = this.heard.then(async () => {
-      await sleep(20);
-      if (this.isCut && name !== 'disconnect') return;
-      for (const [wanted, listener] of this.listeners) if (wanted === name) listener(event);
-      void this.read();
-    });
+  protected follow(): void {
+    void this.read();
   }
 
   /** Also what the user has left since. Without a connection it is tried again. */
@@ -173,10 +152,7 @@ async function play(seed: number) {
       const { id } = any(community.channels);
       service.mute(community, id, !community.muted.has(id));
     },
-    changeNetwork(_, window) {
-      window.isCut = !window.isCut;
-      window.hear(window.isCut ? 'disconnect' : 'realtime:ready', {});
-    },
+    changeNetwork: (_, window) => window.changeNetwork(),
   };
   const done: string[] = [];
   for (let count = 0; count < 20; count += 1) {
@@ -186,7 +162,7 @@ async function play(seed: number) {
     steps[name]!(community, windows[place]!);
     await pause(ms);
   }
-  for (const window of windows) if (window.isCut) steps['changeNetwork']!(service.communities[0]!, window);
+  for (const window of windows) if (window.isCut) window.changeNetwork();
   await pause(60_000);
   for (const { stop } of windows) stop();
   return { done, service, windows };

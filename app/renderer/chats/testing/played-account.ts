@@ -2,6 +2,7 @@ import type { Chat } from '@nadri/api-client';
 import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import { vi } from 'vitest';
 import { Notifications } from '../../e2ee/notifications';
+import { PlayedConnection } from '../../testing/played-connection';
 import { PlayedStore } from '../composer/testing/played-store';
 import { isChatMuted } from '../list/muting';
 import { type AccountChats, openChats } from '../open-chats';
@@ -16,8 +17,6 @@ export function playTime(): void {
     vi.spyOn(HTMLMediaElement.prototype, name).mockImplementation(async () => {});
   }
 }
-
-const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
 /** Also as the service's event of a protected message. */
 export interface PlayedMessage {
@@ -119,8 +118,7 @@ export class PlayedAccount {
 const page = (messages: object[]) => ({ messages, hasMore: false, nextCursor: null, pinnedMessages: [] });
 
 /** One of the user's windows, on a device of its own. */
-export class PlayedWindow {
-  isCut = false;
+export class PlayedWindow extends PlayedConnection {
   /** The chat on its screen. */
   shown: string | null = null;
   /** Ids of the messages that it has announced. */
@@ -128,12 +126,14 @@ export class PlayedWindow {
   chats: AccountChats;
   stop = () => {};
   private close = () => {};
-  private heard = Promise.resolve();
-  private listeners: [name: string, listener: (event: object) => void][] = [];
   /** What this device has of protected chats. */
   private readonly rows = new Map<string, HistoryMessage[]>();
 
   constructor(private readonly account: PlayedAccount) {
+    super(
+      (sides) => account.roll(sides),
+      (...request) => account.answer(...request),
+    );
     account.windows.push(this);
     this.chats = this.open();
   }
@@ -167,7 +167,7 @@ export class PlayedWindow {
         get connected() {
           return !isCut();
         },
-        on: (name: string, listener: (event: object) => void) => this.listeners.push([name, listener]),
+        on: this.on,
         off() {},
         joinChat: async () => {},
       },
@@ -188,30 +188,8 @@ export class PlayedWindow {
     this.shown = chatId;
   }
 
-  changeNetwork(): void {
-    this.isCut = !this.isCut;
-    this.hear(this.isCut ? 'disconnect' : 'realtime:ready', {});
-  }
-
-  private async ask(name: string, id: string, detail?: unknown): Promise<unknown> {
-    const travel = async () => {
-      await sleep([5, 40, 400, 2_000][this.account.roll(4)]!);
-      if (this.isCut) throw new TypeError('Failed to fetch');
-    };
-    await travel();
-    const answer = structuredClone(this.account.answer(name, id, detail));
-    await travel();
-    return answer;
-  }
-
-  /** Events keep their order; those of an outage are lost. */
-  hear(name: string, event: object): void {
-    this.heard = this.heard.then(async () => {
-      await sleep(20);
-      if (this.isCut && name !== 'disconnect') return;
-      for (const [wanted, listener] of this.listeners) if (wanted === name) listener(event);
-      if (name === 'realtime:ready') void this.lookAfterGroups();
-    });
+  protected follow(name: string): void {
+    if (name === 'realtime:ready') void this.lookAfterGroups();
   }
 
   /** The account does it with each connection, and now and then. */
