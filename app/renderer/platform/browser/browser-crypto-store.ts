@@ -166,8 +166,7 @@ export class BrowserCryptoStore {
       }
       return { pending: { messageId } };
     }
-    const isEnd = op === 'attachment_upload_clear' || op === 'cancel_local_send';
-    const removed = isEnd ? endedUploads(record, next).flatMap((one) => objectKeys(userId, one)) : [];
+    const removed = endedUploads(record, next).flatMap((one) => objectKeys(userId, one));
     await this.records.write(userId, record, next, { removed });
     return result;
   }
