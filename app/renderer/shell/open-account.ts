@@ -241,7 +241,7 @@ export function openAccount(
     telemetry: connectionTelemetry,
   });
   const streaming = new AccountStreamingTelemetry({ account: services, baseUrl, platform });
-  const tab = new LiveTab(userId);
+  const tab = new LiveTab();
   const voice = new AccountVoice({
     userId,
     communitiesApi,
@@ -257,7 +257,7 @@ export function openAccount(
     platform,
     voice: voice.session,
     tab,
-    callTab: new LiveTab(userId, 'call'),
+    callTab: new LiveTab('call'),
     isMeetingOpen: navigation.isMeetingOpen,
     showError: navigation.showError,
   });
