@@ -38,9 +38,11 @@ export class TestService {
     const files = await importNode<FileSystem>('node:fs');
     const { tmpdir } = await importNode<{ tmpdir(): string }>('node:os');
     const { startLocalService } = await importNode<{
-      startLocalService(options: ServiceOptions & { faults: boolean }): Promise<RunningService>;
+      startLocalService(
+        options: ServiceOptions & { faults: boolean; passwordCost: number },
+      ): Promise<RunningService>;
     }>('@nadri/local-service');
-    const launch = (given: ServiceOptions) => startLocalService({ ...given, faults: true });
+    const launch = (given: ServiceOptions) => startLocalService({ ...given, faults: true, passwordCost: 2 });
     const complete = { port: 0, ...options, dataFolder: files.mkdtempSync(`${tmpdir()}/nadri-service-`) };
     return new TestService(files, complete, launch, await launch(complete));
   }

@@ -5,7 +5,7 @@ import {
   deviceUnconfirmed,
   existingChatPeerWaiting,
 } from '@nadri/shared/e2ee/enrollment-error';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Composer } from '../../renderer/chats/composer/composer';
 import { chatNotReadyText, otherAttachmentsUnderWayText } from '../../renderer/core/user-error-message';
 import { ChatWindow, playPage } from './chat-window';
@@ -196,6 +196,10 @@ test('nothing leaves a chat in clear whose history came with the backup before i
   open(computer);
   expect(await anna.chats.list.cryptoMode(chatId)).toBe('legacy_plain');
   await trustOf(computer).restore(code);
+  // Nobody lets this computer in, and the message waits half a minute for it.
+  const now = performance.now.bind(performance);
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => 10 * now());
+  onTestFinished(() => void clock.mockRestore());
   anna.chats.cryptoReady();
   expect(await useEverything(chatId)).toEqual({
     text: 'SEND_PEER_REQUIRED',

@@ -1,5 +1,5 @@
 import { TestClient } from '@nadri/local-service/testing/client';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { emptyDraftValue } from '../../renderer/content/draft-value';
 import type { Installation } from './installation';
 import { World } from './world';
@@ -9,6 +9,7 @@ let anna: Installation;
 let boris: Installation;
 
 beforeAll(async () => {
+  vi.useFakeTimers({ toFake: ['Date'], shouldAdvanceTime: true });
   world = await World.start();
   [anna, boris] = await world.registerAll('Анна', 'Борис');
 });
@@ -79,12 +80,11 @@ test('several who are invited without keys keep a message waiting no longer than
 test('a device whose keys have run out since it was let in finds everything', async () => {
   const dima = world.install(await TestClient.register(world.service.origin, 'Дима'));
   await dima.transport.registerFirstDevice();
-  const lifetimeSeconds = 20;
+  const lifetimeSeconds = 120;
   await dima.transport.publishKeyPackage(lifetimeSeconds);
-  const expired = Date.now() + (lifetimeSeconds + 1) * 1000;
   const chatId = await world.createGroup([anna, dima]);
   await anna.transport.send(chatId, 'успеешь?');
-  await new Promise((resolve) => setTimeout(resolve, expired - Date.now()));
+  vi.advanceTimersByTime((lifetimeSeconds + 1) * 1000);
   expect(await dima.read(chatId)).toEqual(['успеешь?']);
   await dima.transport.send(chatId, 'да');
   expect(await anna.read(chatId)).toEqual(['успеешь?', 'да']);

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { PUBLIC_WEB_ORIGIN } from '@nadri/shared/configuration';
 import { Avatars, avatarsSchema } from './accounts/avatars';
+import { PASSWORD_COST } from './accounts/passwords';
 import { People, peopleSchema } from './accounts/people';
 import { AttachmentStore } from './attachments/attachment-store';
 import { ChatDirectory, chatDirectorySchema } from './chats/chat-directory';
@@ -79,6 +80,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     allowedOrigins: options.allowedOrigins ?? [],
     webOrigin: options.webOrigin ?? PUBLIC_WEB_ORIGIN,
     accessTokenSeconds: options.accessTokenSeconds ?? (15 * MINUTE) / SECOND,
+    passwordCost: options.passwordCost ?? PASSWORD_COST,
     iceServers: options.iceServers ?? [],
     previewFetcher: options.previewFetcher,
     pushSender: options.pushSender,

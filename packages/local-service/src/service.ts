@@ -26,6 +26,8 @@ export interface ServiceSettings {
   /** The public web address that invitations and mails point to. */
   webOrigin: string;
   accessTokenSeconds: number;
+  /** How much work an attempt at a password is. Those that are stored have to be checked with the same. */
+  passwordCost: number;
   /** Given to both sides of a call. On one machine none is needed. */
   iceServers: readonly object[];
   /** Fetches pages for link previews; the network when absent. */

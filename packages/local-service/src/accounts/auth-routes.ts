@@ -23,7 +23,7 @@ export function registerAuthRoutes(service: Service, accounts: AccountStore): vo
 
   const requireAccount = async (email: string, password: string): Promise<string> => {
     const account = accounts.findCredentials(email);
-    const isRight = await verifyPassword(password, account?.passwordHash);
+    const isRight = await verifyPassword(password, account?.passwordHash, settings.passwordCost);
     // The check takes a while. A password that was reset meanwhile must not open a session any more.
     const isCurrent = accounts.findCredentials(email)?.passwordHash === account?.passwordHash;
     if (!account || !isRight || !isCurrent) throw badRequest(WRONG_CREDENTIALS);
@@ -46,7 +46,7 @@ export function registerAuthRoutes(service: Service, accounts: AccountStore): vo
     }
 
     // Hashing takes a while, and the same request may be repeated meanwhile.
-    const passwordHash = await hashPassword(password);
+    const passwordHash = await hashPassword(password, settings.passwordCost);
     // The first response may have been lost: the same request then opens the same account.
     const known = accounts.findCredentials(email);
     if (known && requestId && known.registrationRequestId === requestId) {
@@ -126,7 +126,7 @@ export function registerAuthRoutes(service: Service, accounts: AccountStore): vo
   http.post('/auth/reset-password', { config: { public: true } }, async (request) => {
     const body = new Fields(request.body);
     const token = body.text('token');
-    const passwordHash = await hashPassword(readPassword(body, 'newPassword'));
+    const passwordHash = await hashPassword(readPassword(body, 'newPassword'), settings.passwordCost);
     database.write(() => {
       const userId = accounts.useToken(token, 'reset-password');
       accounts.setPassword(userId, passwordHash);

@@ -34,7 +34,7 @@ interface Reset {
 
 /** A new identity for an account that has lost all devices and codes. The password proves who the owner is. */
 export function registerAccountResetRoutes(
-  { http, database, clock }: Service,
+  { http, database, clock, settings }: Service,
   rosters: Rosters,
   renewal: IdentityRenewal,
 ): void {
@@ -62,7 +62,7 @@ export function registerAccountResetRoutes(
       'SELECT passwordHash FROM users WHERE id = ?',
       userId,
     );
-    if (!(await verifyPassword(password, account?.passwordHash))) {
+    if (!(await verifyPassword(password, account?.passwordHash, settings.passwordCost))) {
       throw forbidden('Неверный пароль.');
     }
     attempts.succeed(userId, address);

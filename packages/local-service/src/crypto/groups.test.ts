@@ -16,7 +16,6 @@ import type { LocalService } from '../index';
 import { startTestService, TestClient } from '../testing/client';
 import { CryptoDevice, GroupDevice, opaque, protectDirectChat } from '../testing/crypto-device';
 
-// Registering takes a while: passwords are hashed slowly on purpose.
 let service: LocalService;
 let clockOffset = 0;
 let anna: CryptoDevice;

@@ -24,7 +24,6 @@ import { CryptoDevice, GroupDevice, opaque, protectDirectChat } from '../testing
 
 type Recovery = Awaited<ReturnType<typeof generateRecovery>>;
 
-// Registering takes a while: passwords are hashed slowly on purpose.
 let service: LocalService;
 let device: CryptoDevice;
 let recovery: Recovery;

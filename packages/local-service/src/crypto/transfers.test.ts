@@ -13,7 +13,6 @@ import type { LocalService } from '../index';
 import { startTestService, TestClient } from '../testing/client';
 import { CryptoDevice, opaque } from '../testing/crypto-device';
 
-// Registering takes a while: passwords are hashed slowly on purpose.
 let service: LocalService;
 let trusted: CryptoDevice;
 let computer: TestClient;
