@@ -1,24 +1,24 @@
 import { join } from 'node:path';
-import type { LocalService } from '@nadri/local-service';
-import { startTestService, TestClient } from '@nadri/local-service/testing/client';
+import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { World } from '../protected-chats/world';
 import { BrowserProfile } from './browser';
-import { registerReachable, send, signIn, writeFirst } from './signed-in';
+import { send, signIn, writeFirst } from './signed-in';
 
-let service: LocalService;
+let world: World;
 const profile = new BrowserProfile();
 
 beforeAll(async () => {
-  service = await startTestService({ webFolder: join(import.meta.dirname, '../../dist/web') });
+  world = await World.start({ webFolder: join(import.meta.dirname, '../../dist/web') });
 });
 afterAll(async () => {
   await profile.remove();
-  await service.close();
+  await world.close();
 });
 
 it('goes on with a deletion that the closed page had begun', async () => {
-  await registerReachable(service.origin, 'Борис');
-  const page = await signIn(profile, await TestClient.register(service.origin, 'Анна'));
+  await world.register('Борис');
+  const page = await signIn(profile, await TestClient.register(world.service.origin, 'Анна'));
   await writeFirst(page, 'Борис', 'Привет');
   await send(page, 'Ой, это не тебе');
   const last = page.locator('[data-slot="message-scroller-item"]').last();
@@ -37,7 +37,7 @@ it('goes on with a deletion that the closed page had begun', async () => {
   const deleted = page.waitForResponse(
     (response) => response.request().method() === 'POST' && response.url().endsWith('/events'),
   );
-  await page.goto(service.origin);
+  await page.goto(world.service.origin);
   expect((await deleted).ok()).toBe(true);
   await last.getByText('Сообщение удалено').waitFor();
 });

@@ -1,25 +1,25 @@
 import { join } from 'node:path';
-import type { LocalService } from '@nadri/local-service';
-import { startTestService, TestClient } from '@nadri/local-service/testing/client';
+import { TestClient } from '@nadri/local-service/testing/client';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { World } from '../protected-chats/world';
 import { BrowserProfile } from './browser';
-import { registerReachable, send, signIn, writeFirst } from './signed-in';
+import { send, signIn, writeFirst } from './signed-in';
 
-let service: LocalService;
+let world: World;
 const profile = new BrowserProfile();
 
 beforeAll(async () => {
-  service = await startTestService({ webFolder: join(import.meta.dirname, '../../dist/web') });
+  world = await World.start({ webFolder: join(import.meta.dirname, '../../dist/web') });
 });
 afterAll(async () => {
   await profile.remove();
-  await service.close();
+  await world.close();
 });
 
 it('forwards a corrected meeting place as it stands on the screen, though the correction is still on its way', async () => {
-  await registerReachable(service.origin, 'Глеб');
-  await registerReachable(service.origin, 'Ира');
-  const page = await signIn(profile, await TestClient.register(service.origin, 'Марина'));
+  await world.register('Глеб');
+  await world.register('Ира');
+  const page = await signIn(profile, await TestClient.register(world.service.origin, 'Марина'));
   await writeFirst(page, 'Ира', 'Ты где?');
   await writeFirst(page, 'Глеб', 'Сбор');
   await send(page, 'Сбор у школы');
@@ -28,8 +28,12 @@ it('forwards a corrected meeting place as it stands on the screen, though the co
 
   // Whatever the correction needs of the service takes long.
   let isSlow = true;
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
   await page.route(/\/crypto\//, async (route) => {
-    if (isSlow) await new Promise((resolve) => setTimeout(resolve, 6_000));
+    if (isSlow) await answered;
     await route.continue();
   });
   await main.getByText('Сбор у школы').first().click({ button: 'right' });
@@ -40,6 +44,8 @@ it('forwards a corrected meeting place as it stands on the screen, though the co
   await page.getByRole('menuitem', { name: 'Переслать' }).click();
   isSlow = false;
   await page.getByRole('menuitem', { name: 'Ира' }).click();
+  await page.waitForTimeout(2_000);
+  answer();
 
   await page.getByRole('navigation').getByText('Ира').first().click();
   await main.getByText('Переслано от').waitFor();

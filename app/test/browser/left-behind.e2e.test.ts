@@ -1,28 +1,28 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { LocalService } from '@nadri/local-service';
-import { startTestService, TestClient } from '@nadri/local-service/testing/client';
+import { TestClient } from '@nadri/local-service/testing/client';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { World } from '../protected-chats/world';
 import { signOut, waitUntil, workspaceMenu } from '../support/application';
 import { BrowserProfile } from './browser';
-import { registerReachable, signIn, writeFirst } from './signed-in';
+import { signIn, writeFirst } from './signed-in';
 
-let service: LocalService;
+let world: World;
 let profile: BrowserProfile;
 
 beforeEach(async () => {
-  service = await startTestService({ webFolder: join(import.meta.dirname, '../../dist/web') });
+  world = await World.start({ webFolder: join(import.meta.dirname, '../../dist/web') });
   // The lighter engine keeps no session.
   profile = new BrowserProfile([], 'whole');
 });
 afterEach(async () => {
   await profile.remove();
-  await service.close();
+  await world.close();
 });
 
 it('leaves nothing that was written in the files of a browser in clear', async () => {
-  await registerReachable(service.origin, 'Борис');
-  const page = await signIn(profile, await TestClient.register(service.origin, 'Анна'));
+  await world.register('Борис');
+  const page = await signIn(profile, await TestClient.register(world.service.origin, 'Анна'));
   await writeFirst(page, 'Борис', 'Здравствуйте');
   await page.getByPlaceholder('Введите сообщение').pressSequentially('Ключ под ковриком');
   const sessions = join(profile.folder, 'Default/Sessions');
@@ -38,7 +38,7 @@ it('leaves nothing that was written in the files of a browser in clear', async (
 });
 
 it('lets the next user of a browser see nothing of whoever could not sign out and has closed it', async () => {
-  let page = await signIn(profile, await TestClient.register(service.origin, 'Анна'));
+  let page = await signIn(profile, await TestClient.register(world.service.origin, 'Анна'));
   await page.context().setOffline(true);
   await signOut(page);
   await page.getByText('Не удалось подтвердить выход').waitFor();
@@ -47,7 +47,7 @@ it('lets the next user of a browser see nothing of whoever could not sign out an
   await profile.close();
 
   page = (await profile.start()).pages()[0]!;
-  await page.goto(service.origin);
+  await page.goto(world.service.origin);
   await page.getByLabel('Электронная почта').or(workspaceMenu(page)).first().waitFor();
   expect(await workspaceMenu(page).count()).toBe(0);
 });

@@ -1,31 +1,31 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { LocalService } from '@nadri/local-service';
-import { startTestService, TestClient } from '@nadri/local-service/testing/client';
+import { TestClient } from '@nadri/local-service/testing/client';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { exportLoginPublicKey, generateLoginKeyPair } from '../../renderer/e2ee/devices/qr-login';
+import { World } from '../protected-chats/world';
 import { Installation } from '../support/application';
 import { BrowserProfile } from './browser';
-import { registerReachable, signIn, writeFirst } from './signed-in';
+import { signIn, writeFirst } from './signed-in';
 
 const CAMERA = { width: 640, height: 480 };
 
-let service: LocalService;
+let world: World;
 let folder: string;
 let phone: BrowserProfile;
 let computer: Installation;
 
 beforeEach(async () => {
-  service = await startTestService({ webFolder: join(import.meta.dirname, '../../dist/web') });
+  world = await World.start({ webFolder: join(import.meta.dirname, '../../dist/web') });
   folder = mkdtempSync(join(tmpdir(), 'nadri-camera-'));
   phone = new BrowserProfile([`--use-file-for-fake-video-capture=${join(folder, 'camera.y4m')}`]);
   computer = new Installation();
 });
 afterEach(async () => {
   await Promise.all([phone.remove(), computer.remove()]);
-  await service.close();
+  await world.close();
   rmSync(folder, { recursive: true });
 });
 
@@ -68,8 +68,8 @@ async function holdCameraTo(page: Page): Promise<void> {
 }
 
 it('lets the computer in whose code it reads, and nobody in its place, together with the history', async () => {
-  await registerReachable(service.origin, 'Борис');
-  const page = await signIn(phone, await TestClient.register(service.origin, 'Анна'));
+  await world.register('Борис');
+  const page = await signIn(phone, await TestClient.register(world.service.origin, 'Анна'));
   await writeFirst(page, 'Борис', 'Ключ под ковриком');
   await page.setViewportSize({ width: 390, height: 800 });
   await page.getByRole('button', { name: 'Вернуться к списку чатов' }).click();
@@ -78,7 +78,7 @@ it('lets the computer in whose code it reads, and nobody in its place, together 
   await page.getByRole('button', { name: 'Сканировать QR для входа' }).click();
 
   // The code lasts three minutes: it is shown last.
-  const application = await computer.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+  const application = await computer.start({ environment: { NADRI_API_ORIGIN: world.service.origin } });
   await application.page.getByRole('button', { name: /QR/ }).click();
   await expectRefusal(page, application.page);
   await holdCameraTo(application.page);

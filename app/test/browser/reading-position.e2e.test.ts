@@ -1,26 +1,26 @@
 import { join } from 'node:path';
-import type { LocalService } from '@nadri/local-service';
-import { startTestService, TestClient } from '@nadri/local-service/testing/client';
+import { TestClient } from '@nadri/local-service/testing/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { World } from '../protected-chats/world';
 import { PATIENCE_MS } from '../support/application';
 import { BrowserProfile } from './browser';
-import { registerReachable, send, signIn, writeFirst } from './signed-in';
+import { send, signIn, writeFirst } from './signed-in';
 
-let service: LocalService;
+let world: World;
 let profile: BrowserProfile;
 
 beforeEach(async () => {
-  service = await startTestService({ webFolder: join(import.meta.dirname, '../../dist/web') });
+  world = await World.start({ webFolder: join(import.meta.dirname, '../../dist/web') });
   profile = new BrowserProfile();
 });
 afterEach(async () => {
   await profile.remove();
-  await service.close();
+  await world.close();
 });
 
 it('opens a protected chat where the user stopped reading, also after a reload', async () => {
-  await registerReachable(service.origin, 'Борис');
-  const anna = await TestClient.register(service.origin, 'Анна');
+  await world.register('Борис');
+  const anna = await TestClient.register(world.service.origin, 'Анна');
   await anna.post('/chats/group', { title: 'Другое', participantIds: [] });
   const page = await signIn(profile, anna);
   await writeFirst(page, 'Борис', 'Лови рецепты');

@@ -1,7 +1,7 @@
-import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
+import { PASSWORD, type TestClient } from '@nadri/local-service/testing/client';
 import type { Page } from 'playwright-core';
 import { keepRecoverySet, logIn } from '../support/application';
-import { BrowserProfile } from './browser';
+import type { BrowserProfile } from './browser';
 
 /** Signs in where nobody was. */
 export async function signIn(profile: BrowserProfile, { origin, email }: TestClient): Promise<Page> {
@@ -10,18 +10,6 @@ export async function signIn(profile: BrowserProfile, { origin, email }: TestCli
   await logIn(page, email, PASSWORD);
   await keepRecoverySet(page);
   return page;
-}
-
-/** Somebody whose device has left its keys with the service, so that protected chats with them can begin. */
-export async function registerReachable(origin: string, name: string): Promise<TestClient> {
-  const client = await TestClient.register(origin, name);
-  const profile = new BrowserProfile();
-  try {
-    await signIn(profile, client);
-  } finally {
-    await profile.remove();
-  }
-  return client;
 }
 
 export async function send(page: Page, text: string): Promise<void> {

@@ -1,30 +1,30 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { LocalService } from '@nadri/local-service';
-import { PASSWORD, startTestService, TestClient } from '@nadri/local-service/testing/client';
+import { PASSWORD, TestClient } from '@nadri/local-service/testing/client';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { registerReachable, writeFirst } from './browser/signed-in';
-import { Installation, keepRecoverySet, logIn, waitUntil } from './support/application';
+import { writeFirst } from '../browser/signed-in';
+import { World } from '../protected-chats/world';
+import { Installation, keepRecoverySet, logIn, waitUntil } from '../support/application';
 
-let service: LocalService;
+let world: World;
 let installation: Installation;
 
 beforeEach(async () => {
-  service = await startTestService({ webFolder: join(import.meta.dirname, '../dist/web') });
+  world = await World.start({ webFolder: join(import.meta.dirname, '../../dist/web') });
   installation = new Installation();
 });
 afterEach(async () => {
   await installation.remove();
-  await service.close();
+  await world.close();
 });
 
 it('keeps no draft in clear on the disk of a computer that a couple shares', async () => {
-  await registerReachable(service.origin, 'Борис');
-  const anna = await TestClient.register(service.origin, 'Анна');
+  await world.register('Борис');
+  const anna = await TestClient.register(world.service.origin, 'Анна');
   // The lighter engine keeps no session.
   const { page } = await installation.start({
     wholeEngine: true,
-    environment: { NADRI_API_ORIGIN: service.origin },
+    environment: { NADRI_API_ORIGIN: world.service.origin },
   });
   await logIn(page, anna.email, PASSWORD);
   await keepRecoverySet(page);
