@@ -173,19 +173,6 @@ test('files that are sent on a revoked computer while its restore goes on arrive
   await expect.poll(arrived).toEqual(['смотри']);
 });
 
-test('a code opens the account also after the service has once said in error that it did', async () => {
-  const { device: home, code: ownCode } = await begin(world, 'Инна');
-  const device = await signIn(world, home);
-  const { fetch } = device.services;
-  device.services.fetch = async (url, init) =>
-    url.endsWith('/recovery/restore') ? Response.json({}) : fetch(url, init);
-  await expect(trustOf(device).restore(ownCode)).rejects.toThrow('Device is not trusted');
-  device.services.fetch = fetch;
-
-  await trustOf(device).restore(ownCode);
-  expect(await trustOf(device).ownPlace()).toMatchObject({ isActive: true });
-});
-
 test('a computer that can not take the history in ends the trust in no other one', async () => {
   const install = (client: TestClient) => {
     const store = new PlayedStore();

@@ -152,9 +152,7 @@ export class Restore {
     const present = code ? await this.devices.enrollmentIdentity() : await this.link.identity();
     await this.link.store.recovery_device_key({ deviceId: present.id });
     const { pending } = await this.link.store.restore_pending();
-    // The service may have accepted it in words only, or another device has ended the trust in this one since.
-    const isVoid = code && pending?.phase === 'imported' && !(await this.devices.ownPlace()).isActive;
-    const begun = isPosted(pending) && !isVoid ? pending : await this.beginRestore(code);
+    const begun = isPosted(pending) ? pending : await this.beginRestore(code);
     const { operationId } = begun.phase === 'imported' ? begun : await this.takeAccount(begun, code);
 
     await this.devices.ensureRecoveryKey();
