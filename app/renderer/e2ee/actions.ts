@@ -166,13 +166,13 @@ export class Actions {
   ): Promise<string> {
     const details = { ...data, messageId };
     try {
-      // Its members may have got their first device since anybody has opened it, and its first message may still wait.
-      const isProtected = await this.enrollment.isProtected(chatId);
-      await this.enrollment
-        .resumeEnrollment(chatId, isProtected ? 'first message' : 'send')
-        .catch(async (error) => {
-          // A first message that can't be sent stops no other.
-          if (isCryptoNetworkError(error) || !(await this.enrollment.isProtected(chatId))) throw error;
+      // Its members may have got their first device since anybody has opened it.
+      if (!(await this.enrollment.isProtected(chatId)))
+        await this.enrollment.resumeEnrollment(chatId, 'send');
+      // Its first message may still wait after another device has set the chat up. One that is refused stops no other.
+      else
+        await this.enrollment.resumeEnrollment(chatId, 'first message').catch((error) => {
+          if (isCryptoNetworkError(error)) throw error;
         });
       return items.length
         ? await this.attachments.sendAttachments(chatId, textSource, items, details)

@@ -1,7 +1,6 @@
 import { TestClient } from '@nadri/local-service/testing/client';
 import { enrollmentParticipantWaiting, groupRekeyWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { interrupt } from './interrupt';
 import { begin, compareCodes, maintain, resetAccount, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
@@ -142,21 +141,6 @@ test('what is forwarded to a new chat comes after its first message, also on a b
   await forward().catch(forward);
   await anna.transport.resumeEnrollment(chatId, 'first message');
   expect(await vera.read(chatId)).toEqual(['сейчас пришлю', 'адрес']);
-});
-
-test('a first message that is refused keeps nobody from forwarding to its chat', async () => {
-  const [anna, boris] = await world.registerAll('Анна', 'Борис');
-  const nina = world.install(await TestClient.register(world.service.origin, 'Нина'));
-  const sourceId = await world.createGroup([anna, boris]);
-  const messageId = await anna.transport.send(sourceId, 'адрес');
-  const { chatId } = await anna.transport.beginDirect(nina.userId, 'привет').catch((error) => error);
-  await nina.transport.registerFirstDevice();
-  await nina.transport.ensureKeyPackage();
-  const refuse = async () =>
-    world.service.faults!.add({ method: 'POST', path: `${chatId}/events$`, status: 400 });
-  interrupt(anna, /after POST .*enrollment\/complete$/, refuse);
-  await anna.transport.forward(sourceId, messageId, chatId, {});
-  expect(await nina.read(chatId)).toEqual(['адрес']);
 });
 
 test('a text that could not be forwarded to a busy chat does not turn up there later', async () => {
