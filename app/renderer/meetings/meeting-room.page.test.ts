@@ -153,25 +153,6 @@ test('a guest who still talks in another tab, perhaps in a meeting, is told wher
   expect(world.state.errorText).toMatch(/в другой вкладке.*встречи/);
 });
 
-test('who can not join still reads why once the status of the meeting is known', async () => {
-  stop();
-  world = new World();
-  const { room } = world;
-  Object.assign(room['services'], { isTalkingElsewhere: async () => true });
-  world.status = async () => {
-    throw new Error('No connection');
-  };
-  stop = room.start();
-  room.toggleJoinMicrophone();
-  await vi.advanceTimersByTimeAsync(0);
-  expect(world.state.errorText).toBe('Не удалось подключиться');
-  await room.joinMeeting();
-  world.status = async () => ({ expiresAt: '2026-01-01T16:00:00Z' });
-  await vi.advanceTimersByTimeAsync(5000);
-  expect(world.state).toMatchObject({ statusText: 'Встреча открыта' });
-  expect(world.state.errorText).toMatch(/в другой вкладке/);
-});
-
 test('who switches the microphone off while joining is not heard, and who switches it on is', async () => {
   const { room } = world;
   const joinAfterChange = async () => {

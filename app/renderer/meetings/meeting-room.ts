@@ -74,8 +74,6 @@ export class MeetingRoom {
   private visit: MeetingVisit | null = null;
   /** The user knows that they can't be heard, and comes in all the same. */
   private mayBeUnheard = false;
-  /** What the last reading of the meeting's status has shown. */
-  private statusError = '';
   /** Settles when the service knows that the user has left. */
   private farewell: Promise<void> = Promise.resolve();
 
@@ -180,20 +178,16 @@ export class MeetingRoom {
     try {
       const { expiresAt } = await this.client.status(link);
       if (signal.aborted) return;
-      this.set({ expiresAt });
-      if (!isFirst || this.visit) return;
-      this.set({ statusText: 'Встреча открыта' });
-      // The user may have tried to join meanwhile, and read why they couldn't.
-      if (this.state.getState().errorText === this.statusError) this.set({ errorText: '' });
+      this.set({
+        expiresAt,
+        ...(isFirst && !this.visit && { statusText: 'Встреча открыта', errorText: '' }),
+      });
     } catch (error) {
       if (signal.aborted) return;
       const status = statusOf(error);
       if (status === 410) this.end('Встреча завершена');
       else if (status === 404 && !this.visit) this.stopFollowing({ unavailable: true });
-      else if (isFirst && !this.visit) {
-        this.statusError = textOf(error);
-        this.set({ errorText: this.statusError });
-      }
+      else if (isFirst && !this.visit) this.set({ errorText: textOf(error) });
     }
   }
 

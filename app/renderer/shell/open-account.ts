@@ -241,7 +241,7 @@ export function openAccount(
     telemetry: connectionTelemetry,
   });
   const streaming = new AccountStreamingTelemetry({ account: services, baseUrl, platform });
-  const tab = new LiveTab();
+  const tab = new LiveTab(userId);
   const voice = new AccountVoice({
     userId,
     communitiesApi,
@@ -257,7 +257,7 @@ export function openAccount(
     platform,
     voice: voice.session,
     tab,
-    callTab: new LiveTab('call'),
+    callTab: new LiveTab(userId, 'call'),
     isMeetingOpen: navigation.isMeetingOpen,
     showError: navigation.showError,
   });

@@ -3,7 +3,7 @@ import { platformAdapter } from '#platform';
 import { MeetingRoom } from '../meetings/meeting-room';
 import { MeetingView } from '../meetings/meeting-view';
 import { MeetingsClient } from '../meetings/meetings-client';
-import { LiveTab } from '../shell/live-sessions/live-tab';
+import { isTabLive } from '../shell/live-sessions/live-tab';
 import { BrandMark } from '../ui/brand-mark';
 import { refuseStrayClicks } from '../ui/stray-clicks';
 import { holdPages } from './hold-pages';
@@ -12,18 +12,12 @@ import styles from './meeting.module.css';
 holdPages();
 refuseStrayClicks();
 
-const tab = new LiveTab();
 /** Guests have no account. */
 const room = new MeetingRoom({
   client: new MeetingsClient(() => null),
   platform: platformAdapter,
   link: location.pathname.split('/').at(-1),
-  isTalkingElsewhere: tab.isTakenElsewhere,
-});
-room.state.subscribe(({ visit }, before) => {
-  if (visit === before.visit) return;
-  if (visit) tab.take(() => room.leave());
-  else tab.leave();
+  isTalkingElsewhere: isTabLive,
 });
 
 createRoot(document.getElementById('root')!).render(

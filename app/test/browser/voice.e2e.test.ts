@@ -118,32 +118,22 @@ it('keeps nothing of a conversation in memory', async () => {
   await expect.poll(countMaps).toBeLessThan(before + 15);
 });
 
-it('keeps whoever is in a meeting by its link out of any other conversation in another tab', async () => {
+it('lets nobody into a meeting by its link whom a voice channel in another tab would hear there', async () => {
   const host = await TestClient.register(service.origin, 'Вера');
-  const visit = async () => {
-    const { url } = (await host.post('/meetings', {})).body;
-    const guest = await page.context().newPage();
-    await guest.goto(url);
-    await guest.getByLabel('Как вас представить').fill('Борис');
-    const join = guest.getByRole('button', { name: 'Войти во встречу' });
-    const inside = guest.getByRole('toolbar', { name: 'Управление встречей' });
-    const refusal = guest.getByText('Сначала завершите текущий звонок или выйдите из голосового канала');
-    await join.click();
-    await refusal.or(inside).first().waitFor();
-    return { guest, join, inside };
-  };
+  const { url } = (await host.post('/meetings', {})).body;
   await enter(page, 'склад');
   await isIn(page, 'склад');
-  const { guest, join, inside } = await visit();
+  const guest = await page.context().newPage();
+  await guest.goto(url);
+  await guest.getByLabel('Как вас представить').fill('Борис');
+  const join = guest.getByRole('button', { name: 'Войти во встречу' });
+  await join.click();
+  const inside = guest.getByRole('toolbar', { name: 'Управление встречей' });
+  const refusal = guest.getByText('Сначала завершите текущий звонок или выйдите из голосового канала');
+  await refusal.or(inside).first().waitFor();
   expect(await inside.count()).toBe(0);
 
   await page.getByRole('button', { name: 'Отключиться от канала', exact: true }).click();
   await join.click();
   await inside.waitFor();
-  expect(await (await visit()).inside.count()).toBe(0);
-
-  // A channel takes its user out of the meeting, as another channel would.
-  await enter(page, 'склад');
-  await isIn(page, 'склад');
-  await guest.getByRole('heading', { name: 'Вы вышли из встречи' }).waitFor();
 });

@@ -1,14 +1,24 @@
+type Kind = 'live-session' | 'call';
+
+const lockName = (kind: Kind, userId = '') => `nadri-${kind}:${userId}`;
+
+/** Whether a tab of this browser is in a call, a voice channel or a meeting, whoever is signed in there. */
+export async function isTabLive(): Promise<boolean> {
+  // A browser that keeps nothing of websites refuses to say.
+  const locks = await navigator.locks?.query().catch(() => null);
+  return !!locks?.held?.some(({ name }) => name?.startsWith(lockName('live-session')));
+}
+
 /**
- * Keeps the user's call, voice channel or meeting in one tab of the browser, also a meeting that they visit as a guest. The
- * service can't tell the tabs apart: two of them would take the place in a channel from each other without end, and a
- * call would be heard in the channel.
+ * Keeps the account's call, voice channel or meeting in one tab. The service can't tell the tabs of a browser apart: two
+ * of them would take the place in a channel from each other without end, and a call would be heard in the channel.
  */
 export class LiveTab {
   private release: (() => void) | null = null;
   private readonly name: string;
 
-  constructor(kind: 'live-session' | 'call' = 'live-session') {
-    this.name = `nadri-${kind}`;
+  constructor(userId: string, kind: Kind = 'live-session') {
+    this.name = lockName(kind, userId);
   }
 
   /** Any other tab loses the place, as this one may later. */
@@ -21,9 +31,8 @@ export class LiveTab {
     this.release = release;
     navigator.locks
       .request(this.name, { steal: true }, () => held)
-      .catch((error) => {
-        // A browser that keeps nothing of websites refuses locks, too.
-        if (this.release !== release || error?.name !== 'AbortError') return;
+      .catch(() => {
+        if (this.release !== release) return;
         this.release = null;
         onTaken();
       });
@@ -36,7 +45,7 @@ export class LiveTab {
 
   readonly isTakenElsewhere = async (): Promise<boolean> => {
     if (this.release || !navigator.locks) return false;
-    const locks = await navigator.locks.query().catch(() => null);
-    return !!locks?.held?.some(({ name }) => name === this.name);
+    const { held = [] } = await navigator.locks.query();
+    return held.some(({ name }) => name === this.name);
   };
 }
