@@ -3,12 +3,14 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type { LocalService } from '../index';
 import { PASSWORD, startTestService, TestClient } from '../testing/client';
+import { PASSWORD_COST } from './passwords';
 
 let service: LocalService;
 let now = Date.now();
 
 beforeAll(async () => {
-  service = await startTestService({ clock: () => now });
+  // Some requests have to come while a password is still being checked.
+  service = await startTestService({ clock: () => now, passwordCost: PASSWORD_COST });
 });
 afterAll(() => service.close());
 
