@@ -82,7 +82,7 @@ if (selection.length > 0) {
   await buildAll();
   // Packages are still being installed and compiled: what needs none comes first.
   await Promise.all([
-    run(half, ...projects('unit', 'page', 'host')),
+    run('--maxWorkers=75%', ...projects('unit', 'page', 'host')),
     systemPackages.then(() => run(half, ...projects('desktop'))),
   ]);
   await nativePackages;
