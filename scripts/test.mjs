@@ -82,8 +82,8 @@ if (selection.length > 0) {
   await buildAll();
   // Packages are still being installed and compiled: what needs none comes first.
   await Promise.all([
-    run('--maxWorkers=75%', ...projects('unit', 'page', 'host')),
-    systemPackages.then(() => run(half, ...projects('desktop'))),
+    run('--maxWorkers=3', ...projects('unit', 'page')),
+    systemPackages.then(() => run(half, ...projects('desktop', 'host'))),
   ]);
   await nativePackages;
   await run(half, ...projects('running'));
