@@ -26,6 +26,9 @@ it('forwards a corrected meeting place as it stands on the screen, though the co
   const main = page.locator('main');
   await main.getByLabel('Отправлено').last().waitFor();
 
+  await main.getByText('Сбор у школы').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Изменить' }).click();
+  await main.locator('textarea').last().fill('Сбор у моста');
   // Whatever the correction needs of the service takes long.
   let isSlow = true;
   let answer = () => {};
@@ -36,9 +39,6 @@ it('forwards a corrected meeting place as it stands on the screen, though the co
     if (isSlow) await answered;
     await route.continue();
   });
-  await main.getByText('Сбор у школы').first().click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Изменить' }).click();
-  await main.locator('textarea').last().fill('Сбор у моста');
   await page.keyboard.press('Enter');
   await main.getByText('Сбор у моста').first().click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Переслать' }).click();
