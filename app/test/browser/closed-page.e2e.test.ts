@@ -24,9 +24,9 @@ it('goes on with a deletion that the closed page had begun', async () => {
   const last = page.locator('[data-slot="message-scroller-item"]').last();
   await last.getByLabel('Отправлено').waitFor();
 
-  await page.route('**/crypto/**', () => {});
   await last.getByText('Ой, это не тебе').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Удалить' }).click();
+  await page.route('**/crypto/**', () => {});
   const asked = page.waitForRequest('**/crypto/**');
   await page.getByRole('button', { name: 'Да', exact: true }).click();
   await last.getByText('Сообщение удалено').waitFor();
