@@ -26,6 +26,8 @@ beforeAll(async () => {
   igor = await signIn(profiles[1], await TestClient.register(service.origin, 'Игорь'));
   await writeFirst(igor, 'Ольга', 'Купи хлеб');
   await openChat(olga, 'Игорь');
+  // Whoever writes first may always be answered.
+  await olga.getByRole('main').getByText('Купи хлеб').waitFor();
   await send(olga, 'Хорошо');
   const chooser = olga.waitForEvent('filechooser');
   await olga.getByRole('button', { name: 'Прикрепить файлы' }).click();
