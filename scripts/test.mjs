@@ -80,7 +80,7 @@ if (selection.length > 0) {
 } else {
   if (!(await checkAll())) process.exit(1);
   await buildAll();
-  // Packages are still being installed and compiled: what needs none comes first.
+  // Packages are still being installed and compiled: what needs none comes first, and leaves the compiler room.
   await Promise.all([
     run('--maxWorkers=3', ...projects('unit', 'page')),
     systemPackages.then(() => run(half, ...projects('desktop', 'host'))),

@@ -17,9 +17,9 @@ export async function startTestService(options: Partial<LocalServiceOptions> = {
   // Benchmarks and storms are run by hand; without this the service would not offer its faults.
   process.env['NODE_ENV'] ??= 'test';
   const dataFolder = options.dataFolder ?? mkdtempSync(join(tmpdir(), 'nadri-service-'));
-  // Tests register more than a thousand people.
-  const cheap = { passwordCost: 2 };
-  const running = await startLocalService({ port: 0, faults: true, ...cheap, ...options, dataFolder });
+  // Tests register more than a thousand people, which real password checks would hold up.
+  const defaults = { port: 0, faults: true, passwordCost: 2 };
+  const running = await startLocalService({ ...defaults, ...options, dataFolder });
   // Nothing here has to survive a power failure, and waiting for the disk takes up to a third of a test's time.
   running.service.database.run('PRAGMA synchronous = OFF');
   const close = running.close;
