@@ -1,8 +1,8 @@
 import { createContext, useContext } from 'react';
 import type { Composer, ComposerTarget } from './composer/composer';
-import type { Drafts } from './composer/drafts';
+import type { Drafts } from './composer/drafts/drafts';
 import type { FilesUnderWay } from './composer/files-under-way';
-import type { Outbox } from './composer/outbox';
+import type { Outbox } from './composer/outbox/outbox';
 import type { Conversation } from './conversation/conversation';
 import type { ChatList } from './list/chat-list';
 import type { ChatMaterials } from './materials/chat-materials';

@@ -20,7 +20,7 @@ import { ChatHistoryCache } from './chat-history-cache';
 import type { Chats } from './chats';
 import type { AttachmentUploads } from './composer/attachment-batch';
 import type { Composers } from './composer/composers';
-import { mergeOutboxIntoMessages } from './composer/merge-outbox';
+import { mergeOutboxIntoMessages } from './composer/outbox/merge-outbox';
 import { Writing } from './composer/writing';
 import { AccountConversation } from './conversation/account-conversation';
 import { BegunChanges } from './conversation/begun-changes';

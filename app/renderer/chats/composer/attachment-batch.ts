@@ -18,7 +18,7 @@ import {
 import type { CancelOutcome } from '../../e2ee/actions';
 import { isFolder } from './attachments/sortable-files';
 import type { ComposerServices } from './composer-services';
-import type { DraftStore } from './draft-store';
+import type { DraftStore } from './drafts/draft-store';
 import type { FilesMessage } from './files-under-way';
 import { type ComposedText, composeText, draftOf, textTooLongText, type Written } from './written';
 

@@ -5,7 +5,7 @@ import type { CancelOutcome } from '../../e2ee/actions';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { ConversationServices } from '../conversation/conversation-services';
 import type { AttachmentUploads } from './attachment-batch';
-import type { ChatModes, Drafts } from './drafts';
+import type { ChatModes, Drafts } from './drafts/drafts';
 import type { FilesUnderWay } from './files-under-way';
 import type { TypingNotifier } from './typing-notifier';
 

@@ -2,9 +2,9 @@ import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { createStore } from 'zustand/vanilla';
 import type { ComposerState, ComposerTarget } from './composer';
 import type { ComposerServices } from './composer-services';
-import { type Drafts, personKey } from './drafts';
+import { type Drafts, personKey } from './drafts/drafts';
 import { MessageComposer } from './message-composer';
-import type { SeenMessage } from './outbox-delivery-queue';
+import type { SeenMessage } from './outbox/outbox-delivery-queue';
 
 const warn = (error: unknown) => console.warn('[composer] a draft stays with its person', error);
 

@@ -7,7 +7,7 @@ import { userErrorMessage, withoutPromise } from '../../core/user-error-message'
 import { isOnItsWay } from '../../e2ee/transport-errors';
 import type { ComposerState } from './composer';
 import type { ComposerServices } from './composer-services';
-import { editKey } from './drafts';
+import { editKey } from './drafts/drafts';
 import {
   type ComposedText,
   composeText,

@@ -8,8 +8,8 @@ import type { ProtectedChats } from '../../e2ee/protected-chats';
 import { shareRun } from '../../e2ee/queues';
 import { PageRecords, type PageRecordsServices } from '../page-records';
 import type { ShownMessages } from './composer-services';
-import type { Drafts } from './drafts';
-import { isRetryable, type SeenMessage } from './outbox-delivery-queue';
+import type { Drafts } from './drafts/drafts';
+import { isRetryable, type SeenMessage } from './outbox/outbox-delivery-queue';
 
 /** A message with files or a voice note. */
 export interface FilesMessage {

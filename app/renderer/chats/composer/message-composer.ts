@@ -22,9 +22,9 @@ import {
 } from './composer';
 import type { ComposerServices } from './composer-services';
 import { Corrections } from './corrections';
-import { type DraftStore, withTextBelow } from './draft-store';
-import { type DraftFollower, editKey, personKey } from './drafts';
-import type { SeenMessage } from './outbox-delivery-queue';
+import { type DraftStore, withTextBelow } from './drafts/draft-store';
+import { type DraftFollower, editKey, personKey } from './drafts/drafts';
+import type { SeenMessage } from './outbox/outbox-delivery-queue';
 import { UnsentVoiceNotes } from './unsent-voice-notes';
 import {
   asMarkdown,

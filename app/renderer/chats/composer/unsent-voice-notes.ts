@@ -4,7 +4,7 @@ import { sendFailureCode } from '@nadri/shared/chat/send-failure';
 import { chatNotReadyText, userErrorMessage } from '../../core/user-error-message';
 import type { UnsentVoiceNote, VoiceNote } from './composer';
 import type { ComposerServices } from './composer-services';
-import type { SeenMessage } from './outbox-delivery-queue';
+import type { SeenMessage } from './outbox/outbox-delivery-queue';
 
 interface Entry extends UnsentVoiceNote {
   readonly reply?: { readonly messageId: string; readonly quote: unknown };

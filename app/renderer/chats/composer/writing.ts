@@ -6,10 +6,10 @@ import { until } from '../../core/until';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { ComposerServices } from './composer-services';
 import { Composers } from './composers';
-import { Drafts, type DraftsServices } from './drafts';
+import { Drafts, type DraftsServices } from './drafts/drafts';
 import { FilesUnderWay, type FilesUnderWayServices } from './files-under-way';
-import { Outbox, type OutboxServices } from './outbox';
-import { hasMoreToSend, type SeenMessage } from './outbox-delivery-queue';
+import { Outbox, type OutboxServices } from './outbox/outbox';
+import { hasMoreToSend, type SeenMessage } from './outbox/outbox-delivery-queue';
 import { TypingNotifier } from './typing-notifier';
 
 export interface WritingServices

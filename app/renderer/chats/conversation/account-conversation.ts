@@ -15,7 +15,7 @@ import {
 import type { MessageActionKind } from '../../e2ee/actions';
 import { type Queue, runInOrder } from '../../e2ee/queues';
 import { errorText, isCryptoNetworkError, isOnItsWay } from '../../e2ee/transport-errors';
-import { isRetryable } from '../composer/outbox-delivery-queue';
+import { isRetryable } from '../composer/outbox/outbox-delivery-queue';
 import type { BegunChange, ChosenMessage, Done } from './begun-changes';
 import type { Conversation } from './conversation';
 import { asDeleted } from './plain-history';

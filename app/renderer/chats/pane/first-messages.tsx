@@ -9,7 +9,7 @@ import { MessageMenu } from '../../messages/message-menu';
 import { type MessageActions, type MessageView, MessageViewContext } from '../../messages/message-view';
 import { MessageRow } from '../../messages/row/message-row';
 import { useChats } from '../chats';
-import { mergeOutboxIntoMessages } from '../composer/merge-outbox';
+import { mergeOutboxIntoMessages } from '../composer/outbox/merge-outbox';
 import { ScrollToLatest } from '../conversation/scroll-to-latest';
 
 const nothing = () => {};

@@ -7,9 +7,9 @@ import {
   emptyDraftEntry,
   emptyDraftValue,
   sameDraftValue,
-} from '../../content/draft-value';
-import { changedWhilePreparingText, draftConflictText } from '../../core/user-error-message';
-import { isRetryable } from './outbox-delivery-queue';
+} from '../../../content/draft-value';
+import { changedWhilePreparingText, draftConflictText } from '../../../core/user-error-message';
+import { isRetryable } from '../outbox/outbox-delivery-queue';
 
 const WRITE_DELAY_MS = 300;
 /** Each keystroke stores them; only the last few can still be on their way. */

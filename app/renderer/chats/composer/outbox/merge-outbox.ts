@@ -1,5 +1,5 @@
 import type { ReplyQuote } from '@nadri/api-client';
-import type { Message } from '../../content/message';
+import type { Message } from '../../../content/message';
 import { isLeftBehind, type QueuedItem } from './outbox-delivery-queue';
 
 /**

@@ -2,9 +2,9 @@ import { ApiError } from '@nadri/api-client';
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { ChatWaitingError, existingChatPeerWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PlayedStore } from '../testing/played-store';
 import { mergeOutboxIntoMessages } from './merge-outbox';
 import { isRetryable, OutboxDeliveryQueue, type QueuedItem } from './outbox-delivery-queue';
-import { PlayedStore } from './testing/played-store';
 
 const CHAT = '11111111-1111-4111-8111-111111111111';
 const OTHER_CHAT = '22222222-2222-4222-8222-222222222222';

@@ -4,12 +4,12 @@ import {
   type DraftValue,
   emptyDraftValue,
   isValidDraftValue,
-} from '../../content/draft-value';
-import { markCryptoActivity, waitForCryptoQuiet } from '../../e2ee/crypto-activity';
-import type { DraftRow } from '../../e2ee/groups/self-group';
-import type { SelfGroupTransport } from '../../e2ee/self-group-transport';
-import { storeClient } from '../../e2ee/store-client';
-import type { CryptoRuntime } from '../../e2ee/transport-services';
+} from '../../../content/draft-value';
+import { markCryptoActivity, waitForCryptoQuiet } from '../../../e2ee/crypto-activity';
+import type { DraftRow } from '../../../e2ee/groups/self-group';
+import type { SelfGroupTransport } from '../../../e2ee/self-group-transport';
+import { storeClient } from '../../../e2ee/store-client';
+import type { CryptoRuntime } from '../../../e2ee/transport-services';
 import {
   type DraftAnswer,
   type DraftListener,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Message } from '../../content/message';
+import type { Message } from '../../../content/message';
 import { mergeOutboxIntoMessages } from './merge-outbox';
 import type { QueuedItem } from './outbox-delivery-queue';
 

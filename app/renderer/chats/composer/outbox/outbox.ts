@@ -2,19 +2,19 @@ import type { ChatsClient, Mention } from '@nadri/api-client';
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { DirectEnrollmentPending } from '@nadri/shared/e2ee/enrollment-error';
 import { createStore } from 'zustand/vanilla';
-import type { AccountPart } from '../../core/account-part';
-import { beforeClosing } from '../../core/closing';
-import type { PageSignals } from '../../core/page-signals';
-import type { RealtimeClient } from '../../core/realtime-client';
-import { subscribeRealtime } from '../../core/realtime-subscription';
-import { userErrorMessage } from '../../core/user-error-message';
-import type { CancelOutcome } from '../../e2ee/actions';
-import { beginCryptoActivity } from '../../e2ee/crypto-activity';
-import { isGivenUp } from '../../e2ee/groups/sending';
-import type { ProtectedChats } from '../../e2ee/protected-chats';
-import { shareRun } from '../../e2ee/queues';
-import type { CryptoRuntime } from '../../e2ee/transport-services';
-import type { ChatModes } from './drafts';
+import type { AccountPart } from '../../../core/account-part';
+import { beforeClosing } from '../../../core/closing';
+import type { PageSignals } from '../../../core/page-signals';
+import type { RealtimeClient } from '../../../core/realtime-client';
+import { subscribeRealtime } from '../../../core/realtime-subscription';
+import { userErrorMessage } from '../../../core/user-error-message';
+import type { CancelOutcome } from '../../../e2ee/actions';
+import { beginCryptoActivity } from '../../../e2ee/crypto-activity';
+import { isGivenUp } from '../../../e2ee/groups/sending';
+import type { ProtectedChats } from '../../../e2ee/protected-chats';
+import { shareRun } from '../../../e2ee/queues';
+import type { CryptoRuntime } from '../../../e2ee/transport-services';
+import type { ChatModes } from '../drafts/drafts';
 import {
   OutboxDeliveryQueue,
   type OutboxQueueServices,

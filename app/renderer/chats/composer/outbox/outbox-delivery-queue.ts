@@ -8,9 +8,9 @@ import {
   isGroupMaterialPending,
 } from '@nadri/shared/e2ee/enrollment-error';
 import { isDiskFull } from '@nadri/shared/full-disk';
-import { genericActionFailureText, isClaimedElsewhere } from '../../core/user-error-message';
-import { storeClient } from '../../e2ee/store-client';
-import type { CryptoRuntime } from '../../e2ee/transport-services';
+import { genericActionFailureText, isClaimedElsewhere } from '../../../core/user-error-message';
+import { storeClient } from '../../../e2ee/store-client';
+import type { CryptoRuntime } from '../../../e2ee/transport-services';
 
 /** The queue's copy of a stored message. */
 export interface QueuedItem extends OutboxItem {

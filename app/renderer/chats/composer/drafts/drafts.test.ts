@@ -1,11 +1,11 @@
 import { ApiError } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { emptyDraftValue } from '../../content/draft-value';
-import type { Message } from '../../content/message';
-import { beginCryptoActivity } from '../../e2ee/crypto-activity';
-import type { ProtectedChats } from '../../e2ee/protected-chats';
-import { PlayedService } from './testing/played-service';
-import { noMessages, OTHER, PLAIN, PlayedDisk, PlayedWindow, SAFE } from './testing/played-window';
+import { emptyDraftValue } from '../../../content/draft-value';
+import type { Message } from '../../../content/message';
+import { beginCryptoActivity } from '../../../e2ee/crypto-activity';
+import type { ProtectedChats } from '../../../e2ee/protected-chats';
+import { PlayedService } from '../testing/played-service';
+import { noMessages, OTHER, PLAIN, PlayedDisk, PlayedWindow, SAFE } from '../testing/played-window';
 
 let service: PlayedService;
 

@@ -1,12 +1,17 @@
 import type { ChatsClient, DraftState } from '@nadri/api-client';
-import { type DraftEntry, type DraftValue, emptyDraftEntry, isDraftValue } from '../../content/draft-value';
+import {
+  type DraftEntry,
+  type DraftValue,
+  emptyDraftEntry,
+  isDraftValue,
+} from '../../../content/draft-value';
 import {
   isLegacyHistoryPurged,
   type KeyStorage,
   legacyDraftPrefix,
   removeDraftsOfOthers,
   removeLegacyDrafts,
-} from '../legacy-history-purge';
+} from '../../legacy-history-purge';
 import { type DraftAnswer, type DraftListener, DraftStore, rememberUnsaved } from './draft-store';
 
 export interface LegacyDraftServices {

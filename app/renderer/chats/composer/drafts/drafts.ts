@@ -1,14 +1,14 @@
 import type { ChatCryptoMode, DraftVersion, Mention, ReplyQuote } from '@nadri/api-client';
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { DraftValue } from '../../content/draft-value';
-import type { AccountPart } from '../../core/account-part';
-import type { PageSignals } from '../../core/page-signals';
-import type { RealtimeClient } from '../../core/realtime-client';
-import { subscribeRealtime } from '../../core/realtime-subscription';
-import { SingleRuns } from '../../core/single-run';
+import type { DraftValue } from '../../../content/draft-value';
+import type { AccountPart } from '../../../core/account-part';
+import type { PageSignals } from '../../../core/page-signals';
+import type { RealtimeClient } from '../../../core/realtime-client';
+import { subscribeRealtime } from '../../../core/realtime-subscription';
+import { SingleRuns } from '../../../core/single-run';
+import type { Caption } from '../files-under-way';
 import { type DraftListener, type DraftStore, isPersonKey, withTextBelow } from './draft-store';
-import type { Caption } from './files-under-way';
 import { type LegacyDraftServices, LegacyDraftStore } from './legacy-draft-store';
 import { type SecureDraftServices, SecureDraftStore } from './secure-draft-store';
 

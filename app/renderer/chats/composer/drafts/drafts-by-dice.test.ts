@@ -1,14 +1,14 @@
 import type { ChatsClient } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Message } from '../../content/message';
-import type { ProtectedChats } from '../../e2ee/protected-chats';
-import { playDice } from '../../testing/play-dice';
-import { PlayedService } from './testing/played-service';
-import { noMessages, PLAIN, PlayedDisk, PlayedWindow, playLocks, SAFE } from './testing/played-window';
+import type { Message } from '../../../content/message';
+import type { ProtectedChats } from '../../../e2ee/protected-chats';
+import { playDice } from '../../../testing/play-dice';
+import { PlayedService } from '../testing/played-service';
+import { noMessages, PLAIN, PlayedDisk, PlayedWindow, playLocks, SAFE } from '../testing/played-window';
 
 // The windows of this test share it: one that is closed while it sends would keep the others waiting for ever.
-vi.mock('../../e2ee/crypto-activity', async (original) => {
-  const activity = await original<typeof import('../../e2ee/crypto-activity')>();
+vi.mock('../../../e2ee/crypto-activity', async (original) => {
+  const activity = await original<typeof import('../../../e2ee/crypto-activity')>();
   return { ...activity, beginCryptoActivity: () => () => {} };
 });
 
