@@ -5,7 +5,7 @@ import { finishBeforeClosing } from '../core/closing';
 import type { PlatformAdapter } from '../platform/platform';
 import { MeetingHttpError } from './meeting-request';
 import { MeetingRoom, meetingUrl } from './meeting-room';
-import type { MeetingVisit, MeetingVisitServices } from './meeting-visit';
+import { MeetingVisit, type MeetingVisitServices } from './meeting-visit';
 import type { MeetingsClient } from './meetings-client';
 
 const LINK = 'a'.repeat(32);
@@ -58,6 +58,7 @@ class World {
   readonly platform = { capabilities: { displaySourcePicker: false }, listDisplayMediaSources: never };
   joins = 0;
   joined: unknown[] = [];
+  create = async () => ({ url: meetingUrl('c'.repeat(32)), expiresAt: '2026-01-01T16:00:00Z' });
   status = async () => ({ expiresAt: '2026-01-01T16:00:00Z' });
   join = async () => this.access();
   end = async () => {};
@@ -67,6 +68,7 @@ class World {
         getToken: () => null,
         canRecord: never,
         isHost: async () => false,
+        create: () => this.create(),
         end: () => this.end(),
         status: () => this.status(),
         join: (...details: unknown[]) => {
@@ -311,6 +313,39 @@ test('an ended meeting is left without telling the service', async () => {
   expect(world.left).toEqual([]);
 });
 
+test('a link that leads nowhere keeps no microphone open that is being tested', async () => {
+  await world.room.startMicrophoneTest();
+  world.status = () => Promise.reject(new MeetingHttpError('Встреча не найдена.', 404));
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(world.state.unavailable).toBe(true);
+  expect(microphones.at(-1)!.close).toHaveBeenCalled();
+});
+
+test('whoever opens a meeting while theirs is being created stays in it', async () => {
+  const { room } = world;
+  let answer = () => {};
+  const { create } = world;
+  world.create = () => new Promise((resolve) => (answer = () => resolve(create())));
+  room.startNewMeeting();
+  const creating = room.createMeeting();
+  room.openMeetingLink(meetingUrl(LINK));
+  answer();
+  await creating;
+  expect(world.state.link).toBe(LINK);
+});
+
+test('who creates a meeting on a bad line reads of no failure once the line is good again', async () => {
+  const { room, status } = world;
+  room.startNewMeeting();
+  world.status = () => Promise.reject(new TypeError('Failed to fetch'));
+  await room.createMeeting();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(world.state.errorText).toBe('Не удалось подключиться');
+  world.status = status;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(world.state).toMatchObject({ errorText: '', statusText: 'Встреча открыта' });
+});
+
 test('a meeting that has ended shows no failure because the answer to that was lost', async () => {
   let lose = () => {};
   world.end = () => new Promise((_, reject) => (lose = () => reject(new TypeError('Failed to fetch'))));
@@ -332,6 +367,39 @@ test('who could not join sees why, and was never inside', async () => {
   world.join = () => Promise.reject(new MeetingHttpError('Встреча переполнена.', 409));
   await world.room.joinMeeting();
   expect(world.state).toMatchObject({ errorText: 'Встреча переполнена.', hasLeft: false, busy: false });
+});
+
+test('who could not join can still read why when the news of the meeting comes late', async () => {
+  let answer = () => {};
+  const { status } = world;
+  world.status = () => new Promise((resolve) => (answer = () => resolve(status())));
+  world.join = () => Promise.reject(new MeetingHttpError('Встреча переполнена.', 409));
+  world.room.openMeetingLink(meetingUrl('b'.repeat(32)));
+  await world.room.joinMeeting();
+  answer();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(world.state).toMatchObject({ errorText: 'Встреча переполнена.', statusText: 'Встреча открыта' });
+});
+
+test('a visit that has ended leaves the microphone to the next one', async () => {
+  const visit = new MeetingVisit({ access: world.access() } as MeetingVisitServices);
+  visit.close();
+  const microphone = { close: vi.fn(), stream: null };
+  await visit.send(microphone as never);
+  expect(microphone.close).not.toHaveBeenCalled();
+});
+
+test('a microphone that never opened for an earlier attempt does not end the one that others hear', async () => {
+  const { room } = world;
+  room.toggleJoinMicrophone();
+  permission = never();
+  void room.joinMeeting();
+  permission = undefined;
+  room.leave();
+  await room.joinMeeting();
+  FakeVisit.all[0]!.state.setState({ microphone: 'muted' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(microphones.at(-1)!.close).not.toHaveBeenCalled();
 });
 
 test('who has agreed to a recording need not do it again when the connection fails', async () => {

@@ -4,7 +4,9 @@ import { createStore } from 'zustand/vanilla';
 import { MicrophonePostponedError } from '../audio/microphone';
 import { beforeClosing } from '../core/closing';
 import { SleepWatch } from '../core/sleep-watch';
+import { until } from '../core/until';
 import { UserError } from '../core/user-error';
+import { readLocalText, writeLocalText } from '../platform/browser/local-text';
 import type { PlatformAdapter } from '../platform/platform';
 import { downloadMeetingDiagnostics } from './diagnostics/meeting-diagnostics-store';
 import { failScreenShare } from './fail-screen-share';
@@ -51,6 +53,8 @@ const NO_MEETING = {
   hasLeft: false,
 } satisfies Partial<MeetingRoomState>;
 
+const ENDED = { ended: true, statusText: 'Встреча завершена' } satisfies Partial<MeetingRoomState>;
+
 export const meetingUrl = (link: string): string => `${MEETINGS_WEB_ORIGIN}/m/${link}`;
 
 /** One meeting at a time: chosen, joined and left. Guests without an account use it as well. */
@@ -68,6 +72,7 @@ export class MeetingRoom {
   readonly recordingNotice: RecordingNotice;
   /** The running action. Leaving abandons it, so that the next one doesn't have to wait. */
   private action: object | null = null;
+  /** Aborted once the meeting is over, or another one is chosen. */
   private following = new AbortController();
   private microphone: MeetingMicrophone | null = null;
   /** Also while it is still connecting. */
@@ -105,8 +110,7 @@ export class MeetingRoom {
     return () => {
       unsubscribe();
       window.removeEventListener('pagehide', leave);
-      leave();
-      this.forgetMeeting();
+      this.close(NO_MEETING);
     };
   }
 
@@ -127,10 +131,9 @@ export class MeetingRoom {
   readonly createMeeting = () =>
     this.run(async (isWanted) => {
       const { url, expiresAt } = await this.client.create();
-      const link = new URL(url).pathname.split('/').at(-1)!;
       if (!isWanted()) return;
       this.storeLink(url);
-      this.open(link);
+      this.open(new URL(url).pathname.split('/').at(-1)!);
       this.set({ expiresAt, isHost: true });
     });
 
@@ -142,20 +145,14 @@ export class MeetingRoom {
 
   startNewMeeting(): void {
     this.storeLink(null);
-    this.forgetMeeting();
-  }
-
-  private forgetMeeting(): void {
-    this.following.abort();
-    this.set(NO_MEETING);
+    this.close(NO_MEETING);
   }
 
   private open(link: string): void {
-    this.following.abort();
+    this.close({ ...NO_MEETING, link, joinWithMicrophoneOff: wasMutedIn(link) });
     this.following = new AbortController();
     const { signal } = this.following;
-    this.set({ ...NO_MEETING, link, joinWithMicrophoneOff: wasMutedIn(link) });
-    void poll(() => this.readStatus(link, signal), STATUS_INTERVAL_MS, signal);
+    void this.readStatus(link, signal);
     void this.readHost(link, signal);
   }
 
@@ -174,33 +171,39 @@ export class MeetingRoom {
   }
 
   private async readStatus(link: string, signal: AbortSignal): Promise<void> {
-    const isFirst = this.state.getState().expiresAt === null;
-    try {
-      const { expiresAt } = await this.client.status(link);
-      if (signal.aborted) return;
-      this.set({
-        expiresAt,
-        ...(isFirst && !this.visit && { statusText: 'Встреча открыта', errorText: '' }),
-      });
-    } catch (error) {
-      if (signal.aborted) return;
-      const status = statusOf(error);
-      if (status === 410) this.end('Встреча завершена');
-      else if (status === 404 && !this.visit) this.stopFollowing({ unavailable: true });
-      else if (isFirst && !this.visit) this.set({ errorText: textOf(error) });
-    }
+    let isKnown = false;
+    let failure = '';
+    const read = async () => {
+      try {
+        const { expiresAt } = await this.client.status(link);
+        if (signal.aborted) return;
+        this.set({ expiresAt });
+        if (isKnown) return;
+        isKnown = true;
+        // The user may have done something meanwhile, and reads of that.
+        const { statusText, errorText } = this.state.getState();
+        this.set({
+          statusText: statusText || 'Встреча открыта',
+          errorText: errorText === failure ? '' : errorText,
+        });
+      } catch (error) {
+        if (signal.aborted) return;
+        const status = statusOf(error);
+        if (status === 410) this.close(ENDED);
+        else if (status === 404 && !this.visit) this.close({ unavailable: true });
+        else if (!isKnown && !this.visit) {
+          failure = textOf(error);
+          this.set({ errorText: failure });
+        }
+      }
+    };
+    await poll(read, STATUS_INTERVAL_MS, signal);
   }
 
-  /** Leaves the meeting as well; the service has ended it already. */
-  private end(statusText: string): void {
-    this.stopFollowing({ ended: true });
-    this.leave();
-    this.set({ statusText });
-  }
-
-  private stopFollowing(change: Partial<MeetingRoomState>): void {
+  /** Ends what the user does in the meeting or before it, and follows it no longer. */
+  private close(change: Partial<MeetingRoomState>): void {
     this.following.abort();
-    this.set({ errorText: '', ...change });
+    this.endVisit({ statusText: '', errorText: '', ...change });
   }
 
   // Before joining
@@ -274,18 +277,15 @@ export class MeetingRoom {
       const sleep = new SleepWatch();
       // Whoever takes back their consent meanwhile stays outside.
       const unsubscribe = this.recordingNotice.state.subscribe((now, earlier) => {
-        if (!isWanted() || now.consentGeneration === earlier.consentGeneration || hasConsented(now)) return;
-        this.leave();
-        this.set({ statusText: '' });
+        const hasChanged = now.consentGeneration !== earlier.consentGeneration;
+        if (isWanted() && hasChanged && !hasConsented(now)) this.leave();
       });
       try {
         await this.join(isWanted, sleep);
       } catch (error) {
         if (!isWanted()) return;
-        this.endVisit();
-        if (statusOf(error) === 410) return this.end('Встреча завершена');
-        this.set({ statusText: '' });
-        throw error;
+        if (statusOf(error) === 410) this.close(ENDED);
+        else this.endVisit({ statusText: '', errorText: textOf(error) });
       } finally {
         unsubscribe();
         sleep.stop();
@@ -303,7 +303,7 @@ export class MeetingRoom {
     // Awaited below; the microphone may fail before.
     loading.catch(() => {});
     // Before joining, so that nobody waits in the meeting while the system asks for the microphone.
-    await this.openChosenMicrophone();
+    await this.openChosenMicrophone(isWanted);
     const { MeetingVisit } = await loading;
     if (await this.services.isTalkingElsewhere?.()) throw new UserError(TALKING_ELSEWHERE);
     if (!isWanted()) return;
@@ -323,18 +323,16 @@ export class MeetingRoom {
       showError: (errorText) => this.visit === visit && this.set({ errorText }),
       lost: (isDismissed) => {
         if (this.visit !== visit) return;
-        const isJoining = this.state.getState().visit === null;
         const reason = isDismissed ? 'Доступ к встрече завершён' : 'Соединение завершено';
-        this.leave(reason);
-        if (isJoining) this.set({ statusText: '', errorText: isDismissed ? reason : CONNECTION_FAILED });
+        this.leave(reason, isDismissed ? reason : CONNECTION_FAILED);
       },
     });
     this.visit = visit;
     await visit.connect(async () => {
       if (sleep.hasJustWoken) throw new Error('The computer was closed while the user was joining');
-      return this.openChosenMicrophone();
+      return this.openChosenMicrophone(isWanted);
     });
-    if (this.visit !== visit) return;
+    if (!isWanted()) return;
     this.set({ visit, testedMicrophone: null, statusText: 'Вы во встрече' });
     const follow = ({ microphone }: MeetingVisitState) => this.rememberMicrophone(link, microphone);
     visit.state.subscribe(follow);
@@ -346,15 +344,18 @@ export class MeetingRoom {
     if (microphone === 'unavailable') return;
     const isMuted = microphone === 'muted';
     this.set({ joinWithMicrophoneOff: isMuted });
-    if (isMuted) storeMuted(link);
-    else if (wasMutedIn(link)) storeMuted(null);
+    if (isMuted) writeLocalText(MUTED_KEY, link);
+    else if (wasMutedIn(link)) writeLocalText(MUTED_KEY, null);
   }
 
   /** The user may still change their mind while they are joining. */
-  private async openChosenMicrophone(): Promise<MeetingMicrophone | null> {
+  private async openChosenMicrophone(isWanted: () => boolean): Promise<MeetingMicrophone | null> {
     const isOff = () => this.state.getState().joinWithMicrophoneOff;
     try {
-      if (!isOff()) await this.orSwitchedOff(this.openMicrophone());
+      // The browser may ask about it for as long as its user likes.
+      if (!isOff()) await Promise.race([this.openMicrophone(), until(isOff, [this.state])]);
+      // By now the user may talk in another meeting, or have come back to this one.
+      if (!isWanted()) return null;
       this.mayBeUnheard = false;
     } catch (error) {
       if (!isOff() && !this.mayBeUnheard) {
@@ -367,47 +368,36 @@ export class MeetingRoom {
     return this.microphone;
   }
 
-  /** The browser may ask about the microphone for as long as its user likes. */
-  private async orSwitchedOff(opening: Promise<unknown>): Promise<void> {
-    let stop = () => {};
-    const switchedOff = new Promise<void>((resolve) => {
-      stop = this.state.subscribe(({ joinWithMicrophoneOff }) => joinWithMicrophoneOff && resolve());
-    });
-    await Promise.race([opening, switchedOff]).finally(stop);
-  }
-
-  /** Takes effect at once: waits neither for a running action nor for the service. */
-  leave(statusText = 'Вы вышли из встречи'): void {
+  /** Whoever was only joining reads what has failed, if anything. */
+  leave(statusText = 'Вы вышли из встречи', failure = ''): void {
     const hasLeft = this.state.getState().visit !== null;
-    this.action = null;
-    this.endVisit();
-    this.set({ busy: false, panel: null, ...(hasLeft && { hasLeft, statusText, errorText: '' }) });
+    this.endVisit(hasLeft ? { hasLeft, statusText, errorText: '' } : { statusText: '', errorText: failure });
   }
 
-  private endVisit(): void {
+  /** Takes effect at once, in the meeting and before it: waits neither for a running action nor for the service. */
+  private endVisit(change: Partial<MeetingRoomState>): void {
     const { visit } = this;
-    const { link, ended } = this.state.getState();
+    const { link } = this.state.getState();
+    this.action = null;
     this.visit = null;
-    visit?.close();
     this.closeMicrophone();
-    this.set({ visit: null });
-    if (!visit || !link || ended) return;
+    visit?.close();
+    this.set({ busy: false, panel: null, visit: null, ...change });
+    // The service has sent everybody out of a meeting that has ended.
+    if (!visit || !link || change.ended) return;
     this.farewell = this.client.leave(link, visit.leaveToken).catch(() => {});
   }
 
   async endMeetingForAll(): Promise<void> {
     const { link } = this.state.getState();
+    const { signal } = this.following;
     if (!link) return;
-    const isCurrent = () => {
-      const state = this.state.getState();
-      // It may be known already that it has ended: the answer can be late or lost.
-      return state.link === link && !state.ended;
-    };
     try {
       await this.client.end(link);
-      if (isCurrent()) this.end('Встреча завершена для всех');
+      if (!signal.aborted) this.close({ ended: true, statusText: 'Встреча завершена для всех' });
     } catch (error) {
-      if (isCurrent()) this.set({ errorText: textOf(error) });
+      // It may be known already that it has ended: the answer can be late or lost.
+      if (!signal.aborted) this.set({ errorText: textOf(error) });
     }
   }
 
@@ -424,7 +414,7 @@ export class MeetingRoom {
     void this.run(async (isWanted) => {
       try {
         await visit.send(await this.openMicrophone());
-        if (this.visit === visit) this.set({ statusText: 'Микрофон включён' });
+        if (visit.hasMicrophone) this.set({ statusText: 'Микрофон включён' });
       } catch (cause) {
         visit.dropMicrophone();
         if (isWanted()) this.closeMicrophone();
@@ -541,22 +531,7 @@ export class MeetingRoom {
 }
 
 /** Also in another window. */
-function wasMutedIn(link: string): boolean {
-  try {
-    return localStorage.getItem(MUTED_KEY) === link;
-  } catch {
-    return false;
-  }
-}
-
-function storeMuted(link: string | null): void {
-  try {
-    if (link) localStorage.setItem(MUTED_KEY, link);
-    else localStorage.removeItem(MUTED_KEY);
-  } catch {
-    // Then it is remembered until the user opens a meeting again.
-  }
-}
+const wasMutedIn = (link: string): boolean => readLocalText(MUTED_KEY) === link;
 
 /** Whoever wants to be asked about the microphone later has nothing to repair. */
 const unlessPostponed = (cause: unknown, text: string): unknown =>

@@ -89,8 +89,19 @@ export class MeetingVisit {
   private readonly diagnostics = startMeetingVideoDiagnostics(this.room);
   private readonly closing = new AbortController();
   private readonly sleep = new SleepWatch(() => this.state.getState().isReconnecting && this.interrupted());
-  private readonly camera: OwnVideo;
-  private readonly screen: OwnVideo;
+  private readonly publisher: Publisher = {
+    publishTrack: this.tracks.publishTrack,
+    // A room that is being left takes its tracks with it.
+    unpublishTrack: async (...track) => (this.isOver ? undefined : this.tracks.unpublishTrack(...track)),
+  };
+  private readonly camera = new OwnVideo(Track.Source.Camera, this.publisher, (cameraOn) =>
+    this.show({ cameraOn }),
+  );
+  private readonly screen = new OwnVideo(
+    Track.Source.ScreenShare,
+    this.publisher,
+    (screenShareOn, screenShareAudioOn) => this.show({ screenShareOn, screenShareAudioOn }),
+  );
   private readonly voices = new RemoteAudioPlayback(
     // Other failures are attempts that a newer one has replaced.
     (_, error) =>
@@ -100,26 +111,16 @@ export class MeetingVisit {
   );
   private readonly unsubscribe = subscribeAudioSettings((next, previous) => {
     if (next.outputDeviceId !== previous.outputDeviceId) void this.applyOutputDevice();
-    if (next.inputDeviceId !== previous.inputDeviceId && !this.microphone) {
+    if (next.inputDeviceId !== previous.inputDeviceId && !this.voice) {
       this.services.showStatus(
         'Микрофон выбран. Нажмите «Микрофон», чтобы снова говорить без выхода из встречи.',
       );
     }
   });
-  private microphone: MeetingMicrophone | null = null;
-  private published: LocalAudioTrack | null = null;
+  /** What the others hear of the user. */
+  private voice: { readonly microphone: MeetingMicrophone; readonly track: LocalAudioTrack } | null = null;
 
   constructor(private readonly services: MeetingVisitServices) {
-    const { tracks } = this;
-    const publisher: Publisher = {
-      publishTrack: tracks.publishTrack,
-      // A room that is being left takes its tracks with it.
-      unpublishTrack: async (...track) => (this.isOver ? undefined : tracks.unpublishTrack(...track)),
-    };
-    this.camera = new OwnVideo(Track.Source.Camera, publisher, (cameraOn) => this.show({ cameraOn }));
-    this.screen = new OwnVideo(Track.Source.ScreenShare, publisher, (screenShareOn, screenShareAudioOn) =>
-      this.show({ screenShareOn, screenShareAudioOn }),
-    );
     this.listen();
   }
 
@@ -142,12 +143,11 @@ export class MeetingVisit {
     void poll(() => this.readHands(), HANDS_INTERVAL_MS, this.closing.signal);
   }
 
-  /** Stops all captures at once, and waits for nothing. */
+  /** Takes effect at once, and waits for nothing. The microphone is closed by whoever has opened it. */
   close(): void {
     if (this.isOver) return;
     this.closing.abort();
     this.sleep.stop();
-    this.microphone?.close();
     this.camera.stop();
     this.screen.stop();
     this.unsubscribe();
@@ -158,39 +158,29 @@ export class MeetingVisit {
   }
 
   get hasMicrophone(): boolean {
-    return this.published !== null;
+    return this.voice !== null;
   }
 
   /** Takes effect at once, whatever the network does. */
   toggleMute(): void {
-    const { published } = this;
-    if (!published) return;
+    const { voice } = this;
+    if (!voice) return;
     const isMuted = this.state.getState().microphone === 'on';
-    this.microphone?.setMuted(isMuted);
+    voice.microphone.setMuted(isMuted);
     this.show({ microphone: isMuted ? 'muted' : 'on' });
-    void (isMuted ? published.mute() : published.unmute());
+    void (isMuted ? voice.track.mute() : voice.track.unmute());
   }
 
-  /** Closes the microphone if it can't be sent. */
   async send(microphone: MeetingMicrophone): Promise<void> {
-    const [track] = microphone.stream?.getAudioTracks() ?? [];
-    if (!track || this.isOver) return microphone.close();
-    this.microphone = microphone;
-    const published = new LocalAudioTrack(track, undefined, true);
+    const [source] = microphone.stream?.getAudioTracks() ?? [];
+    if (!source || this.isOver) return;
+    const track = new LocalAudioTrack(source, undefined, true);
     const options = { source: Track.Source.Microphone };
-    microphone.publication = this.tracks.publishTrack(published, options).then(() => published);
-    try {
-      await microphone.publication;
-    } catch (error) {
-      this.dropMicrophone();
-      throw error;
-    }
+    microphone.publication = this.publisher.publishTrack(track, options).then(() => track);
+    await microphone.publication;
     // It may have been unplugged or switched off meanwhile.
-    if (this.microphone !== microphone || !microphone.stream) {
-      this.microphone = null;
-      return this.unpublish(published);
-    }
-    this.published = published;
+    if (!microphone.stream) return this.unpublish(track);
+    this.voice = { microphone, track };
     // Only now a browser may allow the chosen headphones.
     void this.applyOutputDevice();
     this.show({ microphone: 'on' });
@@ -199,16 +189,14 @@ export class MeetingVisit {
 
   /** The user can open another one. */
   dropMicrophone(): void {
-    const { microphone, published } = this;
-    this.microphone = null;
-    this.published = null;
-    microphone?.close();
-    if (published) this.unpublish(published);
+    const { voice } = this;
+    this.voice = null;
+    if (voice) this.unpublish(voice.track);
     this.show({ microphone: 'unavailable' });
   }
 
   private unpublish(track: LocalAudioTrack): void {
-    if (!this.isOver) this.tracks.unpublishTrack(track, false).catch(() => {});
+    this.publisher.unpublishTrack(track, false).catch(() => {});
   }
 
   async startCamera(): Promise<void> {
@@ -327,8 +315,8 @@ export class MeetingVisit {
     room
       .on(RoomEvent.TrackMuted, (publication) => {
         // The organizer may have done it.
-        if (publication.track && publication.track === this.published) {
-          this.microphone?.setMuted(true);
+        if (publication.track && publication.track === this.voice?.track) {
+          this.voice.microphone.setMuted(true);
           this.show({ microphone: 'muted' });
         }
         showPeople();
