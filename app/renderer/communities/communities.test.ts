@@ -149,7 +149,7 @@ afterEach(() => {
 
 const settle = () => vi.advanceTimersByTimeAsync(0);
 const state = () => communities.state.getState();
-const leave = () => communities.leaveCommunity('club', () => {});
+const leave = () => communities.changes.leaveCommunity('club', () => {});
 const order = () =>
   state()
     .records['club']?.channels.toSorted((one, other) => one.position - other.position)
@@ -350,6 +350,31 @@ it('stays in a community that was just joined, whatever an older list says', asy
   expect(openChannelOf(state())?.id).toBe('rules');
 });
 
+it('stays in a community that the user has left and joined again, whatever an older list says', async () => {
+  const all = service.stored;
+  service.stored = all.slice(1);
+  const oldList = service.hold('getCommunities');
+  communities.reload();
+  await settle();
+  service.emit('community:removed', { communityId: 'club' });
+  service.stored = all;
+  communities.open('club', 'photos');
+  oldList();
+  await settle();
+  expect(openChannelOf(state())?.id).toBe('photos');
+});
+
+it('does not show a community again that is gone when an older list arrives', async () => {
+  const oldList = service.hold('getCommunities');
+  communities.reload();
+  await settle();
+  service.emit('community:removed', { communityId: 'club' });
+  service.hold('getCommunities');
+  oldList();
+  await settle();
+  expect(state().communities.map(({ id }) => id)).toEqual(['city']);
+});
+
 it('never shows another community without the requested channel', () => {
   const shown: unknown[] = [];
   const stop = communities.state.subscribe(({ selectedCommunityId, selectedChannelIds }) => {
@@ -434,13 +459,13 @@ it('has deleted a channel of which only the answer was lost, but not one that is
   const [general, photos] = state().records['club']?.channels ?? [];
   service.failing = 'deleteChannel';
   service.stored = [community('club', 'general')];
-  await communities.deleteChannel(photos!);
-  await expect(communities.deleteChannel(general!)).rejects.toThrow('refused');
+  await communities.changes.deleteChannel(photos!);
+  await expect(communities.changes.deleteChannel(general!)).rejects.toThrow('refused');
 });
 
 it('hangs up before the user deletes the channel in which they talk', async () => {
   service.hold('deleteChannel');
-  void communities.deleteChannel(channel('club', 'kitchen', 2));
+  void communities.changes.deleteChannel(channel('club', 'kitchen', 2));
   await settle();
   expect(hangUp).toHaveBeenLastCalledWith(['kitchen']);
 });
@@ -460,7 +485,7 @@ it('says that it sends the last messages before it leaves', async () => {
     send = resolve;
   });
   allSent = (chatIds) => (chatIds.includes('chat-photos') ? sent : Promise.resolve());
-  const left = communities.leaveCommunity('club', tell);
+  const left = communities.changes.leaveCommunity('club', tell);
   await vi.advanceTimersByTimeAsync(1_000);
   expect(tell).toHaveBeenCalledOnce();
   expect(service.requests).not.toContain('leaveCommunity');
@@ -671,6 +696,39 @@ it('keeps the order in which the user puts pinned channels while another one is 
   expect(reorder).toHaveBeenCalledExactlyOnceWith('club', ['b', 'a', 'c']);
 });
 
+it.each(['before', 'after'])(
+  'keeps the order of pinned channels when an older one arrives %s it is saved',
+  async (time) => {
+    service.pins = ['general', 'photos'];
+    communities.reload();
+    await settle();
+    const answers = [service.hold('getPinnedChannels'), service.hold('reorderPinnedChannels')];
+    void communities.movePinned('club', 'photos', 'general');
+    await settle();
+    communities.reload();
+    for (const answer of time === 'before' ? answers : answers.reverse()) {
+      await settle();
+      answer();
+      await settle();
+      expect(state().pinnedChannelIds['club']).toEqual(['photos', 'general']);
+    }
+  },
+);
+
+it('keeps a channel that was pinned elsewhere while the order of the others is being saved', async () => {
+  service.pins = ['general', 'photos'];
+  communities.reload();
+  await settle();
+  const answer = service.hold('reorderPinnedChannels');
+  void communities.movePinned('club', 'photos', 'general');
+  service.pins = ['general', 'photos', 'news'];
+  communities.reload();
+  await settle();
+  answer();
+  await settle();
+  expect(state().pinnedChannelIds['club']).toEqual(['photos', 'general', 'news']);
+});
+
 it('keeps a channel that was just pinned when the order of the others can not be saved', async () => {
   service.stored = [community('club', 'a', 'b', 'c')];
   service.pins = ['a', 'b'];
@@ -842,7 +900,7 @@ describe('a community whose members take long to read', () => {
 
   it('keeps no dialog open until they have been read', async () => {
     let isSaved = false;
-    void communities.saveCategory('club', null, 'Поход').then(() => {
+    void communities.changes.saveCategory('club', null, 'Поход').then(() => {
       isSaved = true;
     });
     service.emit('community:updated', { communityId: 'club' });

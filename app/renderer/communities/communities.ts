@@ -1,13 +1,11 @@
 import {
   ApiError,
-  type ChannelCreation,
   type CommunitiesClient,
   type Community,
   type CommunityChannel,
   type CommunityMember,
   type CommunityRole,
   type CommunitySummary,
-  type RoleFields,
 } from '@nadri/api-client';
 import { createStore } from 'zustand/vanilla';
 import type { AccountPart } from '../core/account-part';
@@ -24,14 +22,11 @@ import {
   type Placement,
   withCategoryMoved,
   withChannelMoved,
-  withFullNames,
 } from './channel-order';
+import { CommunityChanges } from './community-changes';
 import { CommunityMutes } from './community-mutes';
+import { CommunityPins } from './community-pins';
 import { HandOver, type HandOverServices } from './hand-over';
-import { type Farewell, sendLastWords, Warnings } from './last-words';
-import { PendingChannelCreations } from './pending-channel-creations';
-import { admitRemaining } from './remaining-members';
-import { UnsureCreations } from './unsure-creations';
 import { VoicePresence, type VoicePresenceServices } from './voice-presence';
 
 /** What chats and messages change is read again at most this often. */
@@ -133,20 +128,18 @@ export class Communities implements AccountPart {
   readonly api: CommunitiesClient;
   readonly voice: VoicePresence;
   readonly mutes: CommunityMutes;
+  readonly changes: CommunityChanges;
+  readonly handOver: HandOver;
   private readonly list = new SingleRun(() => this.loadList());
   /** One load at a time of each thing, however many changes are reported. */
   private readonly loads = new SingleRuns();
   /** The record in the order that is on its way. */
   private unsaved: Community | null = null;
-  private readonly pendingCreations: PendingChannelCreations;
-  private readonly unsureCreations = new UnsureCreations();
-  private readonly leaving = new Set<string>();
+  /** How many communities have gone: a list that was asked for before would bring them back. */
+  private losses = 0;
   /** Failures that came while another community was open. */
   private readonly untold = new Map<string, NonNullable<CommunitiesState['actionError']>>();
-  private readonly leavingWarnings: Warnings;
-  private readonly handOver: HandOver;
-  /** By community. */
-  private readonly lastPinChanges = new Map<string, Promise<void>>();
+  private readonly pins = new Map<string, CommunityPins>();
   private readonly members: ChannelMembers;
   private pause: ReturnType<typeof setTimeout> | null = null;
   /** By chat. While messages keep coming into the channel on screen, its count is outdated as soon as it arrives. */
@@ -162,15 +155,19 @@ export class Communities implements AccountPart {
     this.mutes = new CommunityMutes(services, (communityId) =>
       this.state.getState().records[communityId]?.channels.map(({ id }) => id),
     );
+    this.changes = new CommunityChanges(services, {
+      state: this.state,
+      refreshList: () => this.list.run(),
+      refresh: (communityId) => this.refresh(communityId),
+      gone: (communityId) => this.gone(communityId),
+    });
+    this.handOver = new HandOver(services);
     this.members = new ChannelMembers(this.api, {
       isOpen: (communityId, channelId) => this.isOpen(communityId, channelId),
       shown: () => this.state.getState().channelMembers,
       show: (channelMembers) => this.state.setState({ channelMembers }),
       setError: (error) => this.setLoadError('members', error),
     });
-    this.pendingCreations = new PendingChannelCreations(services.storage, services.userId);
-    this.leavingWarnings = new Warnings(services.storage, `nadri:leaving:${services.userId}`);
-    this.handOver = new HandOver(services);
   }
 
   start(): () => void {
@@ -231,8 +228,11 @@ export class Communities implements AccountPart {
 
   private async loadList(): Promise<void> {
     const openBefore = this.state.getState().selectedCommunityId;
+    const { losses } = this;
     try {
       const { communities } = await this.api.getCommunities();
+      // Each loss asks for another one.
+      if (this.losses !== losses) return;
       const before = this.state.getState();
       const known = before.communities.map(({ id }) => id);
       // What is unread in the open one is told by its record if that can be read: it may be newer than this response.
@@ -265,7 +265,7 @@ export class Communities implements AccountPart {
    */
   async refresh(communityId: string): Promise<void> {
     void this.loads.of(`roles:${communityId}`, () => this.readRoles(communityId)).run();
-    void this.loadPins(communityId);
+    void this.pinsOf(communityId).load();
     await this.recordLoad(communityId).run();
     const channelId = this.state.getState().selectedChannelIds[communityId];
     if (channelId) this.members.load(communityId, channelId);
@@ -303,7 +303,7 @@ export class Communities implements AccountPart {
         communities: communities.map((one) => countedAs(one, community)),
       }));
       this.setLoadError('record', null);
-      if (!this.mutes.isLoaded(communityId)) void this.mutes.load(communityId);
+      void this.mutes.load(communityId);
     } catch (error) {
       if (!this.isOpen(communityId)) return;
       this.setLoadError('record', userErrorMessage(error));
@@ -394,11 +394,7 @@ export class Communities implements AccountPart {
 
   private gone(communityId: string): void {
     const wasOpen = this.isOpen(communityId);
-    this.drop(communityId);
-    if (wasOpen && !this.leaving.has(communityId)) this.services.onOpenCommunityGone();
-  }
-
-  private drop(communityId: string): void {
+    this.losses += 1;
     this.mutes.drop(communityId);
     this.untold.delete(communityId);
     this.state.setState((state) => ({
@@ -406,7 +402,9 @@ export class Communities implements AccountPart {
       records: without(state.records, communityId),
       selectedChannelIds: without(state.selectedChannelIds, communityId),
     }));
-    if (this.isOpen(communityId)) this.select(this.state.getState().communities[0]?.id ?? null);
+    if (!wasOpen) return;
+    this.select(this.state.getState().communities[0]?.id ?? null);
+    if (!this.changes.isEnding(communityId)) this.services.onOpenCommunityGone();
   }
 
   // What is open
@@ -533,78 +531,33 @@ export class Communities implements AccountPart {
     }
   }
 
-  async togglePin({ communityId, id }: CommunityChannel): Promise<void> {
-    // As the menu has shown it: chosen once more before the response, it must not be undone.
-    const isPinned = this.state.getState().pinnedChannelIds[communityId]?.includes(id);
-    await this.changePins(communityId, async () => {
-      const request = isPinned
-        ? this.api.unpinChannel(communityId, id)
-        : this.api.pinChannel(communityId, id);
-      this.setPins(communityId, (await request).channelIds);
-    });
+  togglePin({ communityId, id }: CommunityChannel): Promise<void> {
+    this.dismissError();
+    return this.pinsOf(communityId).toggle(id);
   }
 
   /** Puts a pinned channel in another one's place. */
-  async movePinned(communityId: string, channelId: string, targetId: string): Promise<void> {
-    const before = this.state.getState().pinnedChannelIds[communityId] ?? [];
-    const index = before.indexOf(targetId);
-    if (channelId === targetId || index < 0 || !before.includes(channelId)) return;
-    const channelIds = before.filter((id) => id !== channelId).toSpliced(index, 0, channelId);
-    this.setPins(communityId, channelIds);
-    const move = this.changePins(communityId, async () => {
-      // Others may have been pinned or unpinned since.
-      const pinned = this.state.getState().pinnedChannelIds[communityId] ?? [];
-      const pinnedAs = (wanted: readonly string[]) => [
-        ...wanted.filter((id) => pinned.includes(id)),
-        ...pinned.filter((id) => !wanted.includes(id)),
-      ];
-      const order = pinnedAs(channelIds);
-      // What the user has moved since is shown already.
-      const show = () => move === this.lastPinChanges.get(communityId) && this.setPins(communityId, order);
-      show();
-      try {
-        await this.api.reorderPinnedChannels(communityId, order);
-        show();
-      } catch (error) {
-        this.setPins(communityId, pinnedAs(before));
-        throw error;
-      }
+  movePinned(communityId: string, channelId: string, targetId: string): Promise<void> {
+    this.dismissError();
+    return this.pinsOf(communityId).move(channelId, targetId);
+  }
+
+  private pinsOf(communityId: string): CommunityPins {
+    const known = this.pins.get(communityId);
+    if (known) return known;
+    const pins = new CommunityPins(this.api, communityId, {
+      show: (channelIds) =>
+        this.state.setState(({ pinnedChannelIds }) => ({
+          pinnedChannelIds: { ...pinnedChannelIds, [communityId]: channelIds },
+        })),
+      fail: (error) => this.fail(communityId, 'Не удалось изменить закреплённые каналы', error),
     });
-    await move;
-  }
-
-  /** One after the other, since each response replaces all pins. */
-  private changePins(communityId: string, change: () => Promise<void>): Promise<void> {
-    this.state.setState({ actionError: null });
-    const before = this.lastPinChanges.get(communityId) ?? Promise.resolve();
-    const last = before.then(change).catch(async (error) => {
-      this.fail(communityId, 'Не удалось изменить закреплённые каналы', error);
-      await this.loadPins(communityId);
-    });
-    this.lastPinChanges.set(communityId, last);
-    return last;
-  }
-
-  private loadPins(communityId: string): Promise<void> {
-    return this.loads.of(`pins:${communityId}`, () => this.readPins(communityId)).run();
-  }
-
-  private async readPins(communityId: string): Promise<void> {
-    const pins = () => this.state.getState().pinnedChannelIds[communityId];
-    const before = pins();
-    const response = await this.api.getPinnedChannels(communityId).catch(() => null);
-    // The user's own changes in the meantime are newer.
-    if (response && pins() === before) this.setPins(communityId, response.channelIds);
-  }
-
-  private setPins(communityId: string, channelIds: readonly string[]): void {
-    this.state.setState(({ pinnedChannelIds }) => ({
-      pinnedChannelIds: { ...pinnedChannelIds, [communityId]: channelIds },
-    }));
+    this.pins.set(communityId, pins);
+    return pins;
   }
 
   async toggleMuted(communityId: string): Promise<void> {
-    this.state.setState({ actionError: null });
+    this.dismissError();
     try {
       await this.mutes.toggle(communityId);
     } catch (error) {
@@ -626,156 +579,6 @@ export class Communities implements AccountPart {
   }
 
   readonly dismissError = (): void => this.state.setState({ actionError: null });
-
-  // Called by dialogs, which show the failures themselves.
-
-  /** Returns the new community's id. */
-  async createCommunity(name: string, description: string): Promise<string> {
-    const fields = { name: name.trim(), description: description.trim() || null };
-    const { id } = await this.unsureCreations.run<Pick<Community, 'id' | 'name'>>({
-      place: 'communities',
-      fields,
-      known: this.state.getState().communities,
-      read: async () => (await this.api.getCommunities()).communities,
-      create: async () => (await this.api.createCommunity(fields)).community,
-    });
-    await this.list.run();
-    return id;
-  }
-
-  async leaveCommunity(communityId: string, tell: Farewell['tell']): Promise<void> {
-    const record = this.state.getState().records[communityId];
-    const channels = record ? withFullNames(record) : [];
-    const { allSent, admitBeforeLeaving } = this.services;
-    this.leavingWarnings.tellOnce(communityId, [
-      await sendLastWords(allSent, channels, tell),
-      await admitRemaining(admitBeforeLeaving, channels, tell),
-    ]);
-    await this.end(communityId, () => this.api.leaveCommunity(communityId));
-    this.giveUpLeaving();
-  }
-
-  /** The user has closed the dialog in which they wanted to leave. */
-  giveUpLeaving(): void {
-    this.leavingWarnings.clear();
-  }
-
-  transferOwnership(community: Community, heirId: string, farewell: Farewell): Promise<void> {
-    return this.handOver.run(community, heirId, farewell);
-  }
-
-  /** The user has closed the dialog in which they wanted to hand a community over. */
-  giveUpHandOver(): void {
-    void this.handOver.giveUp();
-  }
-
-  async deleteCommunity(communityId: string, typedName: string): Promise<void> {
-    await this.end(communityId, () => this.api.deleteCommunity(communityId, typedName));
-  }
-
-  /** After leaving or deleting a community the next one opens. */
-  private async end(communityId: string, request: () => Promise<unknown>): Promise<void> {
-    this.leaving.add(communityId);
-    const channels = this.state.getState().records[communityId]?.channels ?? [];
-    // The service names them: an ordinary group must not count as left because it is among them.
-    const chatIds = channels.map(({ chatId }) => chatId).filter((id) => !this.services.isMessengerChat(id));
-    this.services.hangUp(channels.map(({ id }) => id));
-    try {
-      await request().catch(async (error) => {
-        // Perhaps only the answer was lost. The list that is known may be older, or none.
-        const answer = await this.api.getCommunities().catch(() => null);
-        if (!answer || answer.communities.some(({ id }) => id === communityId)) throw error;
-      });
-      this.services.onChatsLeft(chatIds);
-      this.drop(communityId);
-      await this.list.run();
-    } finally {
-      this.leaving.delete(communityId);
-    }
-  }
-
-  async saveCategory(communityId: string, categoryId: string | null, name: string): Promise<void> {
-    const fields = { name: name.trim() };
-    if (categoryId) await this.api.updateCategory(communityId, categoryId, fields);
-    else {
-      await this.unsureCreations.run({
-        place: `${communityId}:categories`,
-        fields,
-        known: this.state.getState().records[communityId]?.categories ?? [],
-        read: async () => (await this.api.getCommunity(communityId)).community.categories,
-        create: async () => (await this.api.createCategory(communityId, fields)).category,
-      });
-    }
-    await this.refresh(communityId);
-  }
-
-  async createRole(communityId: string, fields: RoleFields): Promise<void> {
-    await this.unsureCreations.run({
-      place: `${communityId}:roles`,
-      fields,
-      known: this.state.getState().roles[communityId] ?? [],
-      read: async () => (await this.api.getRoles(communityId)).roles,
-      create: async () => (await this.api.createRole(communityId, fields)).role,
-    });
-  }
-
-  async deleteCategory(communityId: string, categoryId: string): Promise<void> {
-    await this.removeFrom(communityId, categoryId, this.api.deleteCategory(communityId, categoryId));
-  }
-
-  /** Fails only if the channel or category is still there: perhaps only the answer was lost. */
-  private async removeFrom(communityId: string, id: string, request: Promise<unknown>): Promise<void> {
-    const failure = await request.then(
-      () => null,
-      (error: unknown) => error,
-    );
-    await this.refresh(communityId);
-    const { categories = [], channels = [] } = this.state.getState().records[communityId] ?? {};
-    if (failure && [...categories, ...channels].some((one) => one.id === id)) throw failure;
-  }
-
-  /** Returns the new channel's id. */
-  async createChannel(
-    communityId: string,
-    { name, ...fields }: Omit<ChannelCreation, 'creationRequestId'>,
-  ): Promise<string> {
-    const request = { ...fields, name: name.trim() };
-    const send = async (creation: ChannelCreation) =>
-      (await this.api.createChannel(communityId, creation)).channel;
-    const voiceChannelsOf = (community?: Community) =>
-      community?.channels.filter(({ type }) => type === 'voice') ?? [];
-    const { id } = await (request.type === 'text'
-      ? this.pendingCreations.run(communityId, request, send)
-      : this.unsureCreations.run({
-          place: `${communityId}:voice`,
-          fields: request,
-          known: voiceChannelsOf(this.state.getState().records[communityId]),
-          read: async () => voiceChannelsOf((await this.api.getCommunity(communityId)).community),
-          create: () => send(request),
-        }));
-    await this.refresh(communityId);
-    return id;
-  }
-
-  async updateChannel(
-    { communityId, id }: CommunityChannel,
-    changes: Partial<Pick<CommunityChannel, 'name' | 'categoryId' | 'position'>>,
-  ): Promise<void> {
-    await this.api.updateChannel(communityId, id, changes);
-    await this.refresh(communityId);
-  }
-
-  async deleteChannel({ communityId, id }: CommunityChannel): Promise<void> {
-    this.services.hangUp([id]);
-    const request = this.api.deleteChannel(communityId, id, this.isLastTextChannel(communityId, id));
-    await this.removeFrom(communityId, id, request);
-  }
-
-  isLastTextChannel(communityId: string, channelId: string): boolean {
-    const channels = this.state.getState().records[communityId]?.channels ?? [];
-    const texts = channels.filter(({ type }) => type === 'text');
-    return texts.length === 1 && texts[0]?.id === channelId;
-  }
 }
 
 const collapsedKey = (communityId: string) => `nadri:community:${communityId}:collapsed-categories`;

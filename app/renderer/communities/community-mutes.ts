@@ -12,10 +12,20 @@ const MINUTE_MS = 60_000;
 /** After this long, what has been read is shown without the rest. */
 const PATIENCE_MS = 2_000;
 
-/** When mutes end, by the id of the community or channel. */
-type Ends = ReadonlyMap<string, number>;
+interface Mute {
+  /** By the service's clock. `Infinity` for a mute without an end, 0 for none. */
+  readonly end: number;
+  /** Read since the connection came, and not changed since. What is outdated is shown until it has been read again. */
+  readonly isCurrent: boolean;
+}
 
-/** By the service's clock. `Infinity` for a mute without an end, 0 for none. */
+/** Always with a new object: a reading under way takes it as the sign that its answer may be older. */
+function outdate(mutes: Map<string, Mute>, id: string, end = mutes.get(id)?.end ?? 0): Mute {
+  const mute = { end, isCurrent: false };
+  mutes.set(id, mute);
+  return mute;
+}
+
 function endOf({ muted, mutedUntil, muteIndefinitely }: MuteFields): number {
   if (!muted) return 0;
   if (muteIndefinitely || !mutedUntil) return Number.POSITIVE_INFINITY;
@@ -39,10 +49,8 @@ export interface CommunityMutesServices {
 export class CommunityMutes implements AccountPart {
   /** By community. */
   readonly state = createStore<Readonly<Record<string, Mutes>>>(() => ({}));
-  /** By community, as far as this is known since the connection came. */
-  private readonly known = new Map<string, Map<string, number>>();
-  /** By community. It stays without a connection. */
-  private readonly shown = new Map<string, Ends>();
+  /** By community, then by its own id and those of its channels. */
+  private readonly known = new Map<string, Map<string, Mute>>();
   private readonly loads = new SingleRuns();
   private readonly requests = new LimitedRequests(REQUESTS_AT_ONCE);
 
@@ -58,14 +66,16 @@ export class CommunityMutes implements AccountPart {
         if (this.channelIdsOf(communityId)) void this.changed(communityId, channelId);
       },
       // Another device may change them before this one is back.
-      disconnect: () => this.known.clear(),
+      disconnect: () => {
+        for (const mutes of this.known.values()) for (const id of mutes.keys()) outdate(mutes, id);
+      },
     });
     // The service doesn't report the end of a mute, and its time may become known late.
     let lastCheckAt = serverNow();
     const timer = setInterval(() => {
       const now = serverNow();
-      for (const [communityId, ends] of this.shown) {
-        if ([...ends.values()].some((end) => end > lastCheckAt !== end > now)) this.show(communityId, ends);
+      for (const [communityId, mutes] of this.known) {
+        if ([...mutes.values()].some(({ end }) => end > lastCheckAt !== end > now)) this.show(communityId);
       }
       lastCheckAt = now;
     }, MINUTE_MS);
@@ -75,22 +85,13 @@ export class CommunityMutes implements AccountPart {
     };
   }
 
-  isLoaded(communityId: string): boolean {
-    const [known, shown] = [this.known.get(communityId), this.shown.get(communityId)];
-    // A channel that the user may see again is known already.
-    return [communityId, ...(this.channelIdsOf(communityId) ?? [])].every(
-      (id) => known?.has(id) && shown?.has(id),
-    );
-  }
-
   drop(communityId: string): void {
     this.known.delete(communityId);
-    this.shown.delete(communityId);
   }
 
   /** After a change of the community's own setting, or of a channel's. */
   changed(communityId: string, channelId = communityId): Promise<void> {
-    this.outdate(communityId, channelId);
+    outdate(this.mutesOf(communityId), channelId);
     return this.load(communityId);
   }
 
@@ -98,42 +99,40 @@ export class CommunityMutes implements AccountPart {
     return this.loads.of(communityId, () => this.read(communityId)).run();
   }
 
-  /** In a copy, since a reading under way may still put the old setting into its own. */
-  private outdate(communityId: string, id: string): void {
-    const ends = new Map(this.known.get(communityId));
-    ends.delete(id);
-    this.known.set(communityId, ends);
+  private mutesOf(communityId: string): Map<string, Mute> {
+    const mutes = this.known.get(communityId) ?? new Map<string, Mute>();
+    this.known.set(communityId, mutes);
+    return mutes;
   }
 
-  /** What is not known yet: there may be hundreds of channels. */
+  /** Only what is outdated: there may be hundreds of channels. */
   private async read(communityId: string): Promise<void> {
-    const { communitiesApi } = this.services;
-    const known = this.known.get(communityId) ?? new Map<string, number>();
-    this.known.set(communityId, known);
-    const channelIds = this.channelIdsOf(communityId) ?? [];
-    const readOwn = async () =>
-      known.set(communityId, endOf((await communitiesApi.getNotificationSettings(communityId)).settings));
-    const readChannel = async (id: string) =>
-      known.set(id, endOf((await communitiesApi.getChannelNotificationSettings(communityId, id)).override));
-    // What could not be read stays as it is until the community is read again.
-    const show = () => {
-      const [now, before] = [this.known.get(communityId), this.shown.get(communityId)];
-      const endFor = (id: string) => now?.get(id) ?? before?.get(id) ?? 0;
-      this.show(communityId, new Map([communityId, ...channelIds].map((id) => [id, endFor(id)])));
+    const mutes = this.mutesOf(communityId);
+    const ids = [communityId, ...(this.channelIdsOf(communityId) ?? [])];
+    const outdated = ids.filter((id) => !mutes.get(id)?.isCurrent);
+    if (outdated.length === 0) return;
+    const readOne = async (id: string) => {
+      const before = outdate(mutes, id);
+      const end = endOf(await this.fieldsOf(communityId, id));
+      if (mutes.get(id) === before) mutes.set(id, { end, isCurrent: true });
     };
-    const impatience = setTimeout(show, PATIENCE_MS);
-    await Promise.allSettled([
-      known.has(communityId) || readOwn(),
-      ...channelIds.filter((id) => !known.has(id)).map((id) => this.requests.run(() => readChannel(id))),
-    ]);
+    const impatience = setTimeout(() => this.show(communityId), PATIENCE_MS);
+    // What could not be read stays as it is until the community is read again.
+    await Promise.allSettled(outdated.map(readOne));
     clearTimeout(impatience);
-    show();
+    this.show(communityId);
+  }
+
+  private async fieldsOf(communityId: string, id: string): Promise<MuteFields> {
+    const api = this.services.communitiesApi;
+    if (id === communityId) return (await api.getNotificationSettings(id)).settings;
+    return (await this.requests.run(() => api.getChannelNotificationSettings(communityId, id))).override;
   }
 
   /** Always with a new object: open dialogs take it as the sign to read all settings again. */
-  private show(communityId: string, ends: Ends): void {
-    this.shown.set(communityId, ends);
-    const muted = new Set([...ends].flatMap(([id, end]) => (end > serverNow() ? id : [])));
+  private show(communityId: string): void {
+    const now = serverNow();
+    const muted = new Set([...this.mutesOf(communityId)].flatMap(([id, { end }]) => (end > now ? id : [])));
     const community = muted.delete(communityId);
     this.state.setState({ [communityId]: { community, channelIds: muted } });
   }
@@ -145,9 +144,9 @@ export class CommunityMutes implements AccountPart {
       mutedUntil: null,
       muteIndefinitely: !isMuted,
     });
-    const end = isMuted ? 0 : Number.POSITIVE_INFINITY;
-    this.show(communityId, new Map(this.shown.get(communityId)).set(communityId, end));
     // Another device may have changed it again before this answer came.
-    await this.changed(communityId);
+    outdate(this.mutesOf(communityId), communityId, isMuted ? 0 : Number.POSITIVE_INFINITY);
+    this.show(communityId);
+    await this.load(communityId);
   }
 }

@@ -1,6 +1,7 @@
 import type { CommunitiesClient } from '@nadri/api-client';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { Communities } from './communities';
+import type { CommunityChanges } from './community-changes';
 import { quietPage } from './testing/quiet-page';
 
 type Place = 'communities' | 'categories' | 'channels' | 'roles';
@@ -21,6 +22,7 @@ const answers: Record<string, (...details: never[]) => unknown> = {
   getCommunities: () => ({ communities: stored.communities }),
   getCommunity: () => ({ community: { id: 'club', name: 'Клуб', ...stored } }),
   getRoles: () => ({ roles: stored.roles }),
+  getPinnedChannels: () => ({ channelIds: [] }),
   createCommunity: (fields: object) => create('communities', 'community', fields),
   createCategory: (_: string, fields: object) => create('categories', 'category', fields),
   createChannel: (_: string, fields: object) => create('channels', 'channel', fields),
@@ -46,19 +48,19 @@ beforeEach(async () => {
 
 const role = { name: 'Двор', color: null, permissions: [], mentionable: false };
 
-it.each<[Place, () => Promise<unknown>]>([
-  ['communities', () => communities.createCommunity('Двор', '')],
-  ['categories', () => communities.saveCategory('club', null, 'Двор')],
-  ['channels', () => communities.createChannel('club', { name: 'Двор', type: 'voice', categoryId: null })],
-  ['roles', () => communities.createRole('club', role)],
+it.each<[Place, (changes: CommunityChanges) => Promise<unknown>]>([
+  ['communities', (changes) => changes.createCommunity('Двор', '')],
+  ['categories', (changes) => changes.saveCategory('club', null, 'Двор')],
+  ['channels', (changes) => changes.createChannel('club', { name: 'Двор', type: 'voice', categoryId: null })],
+  ['roles', (changes) => changes.createRole('club', role)],
 ])('trying again after a lost response creates no second one: %s', async (place, submit) => {
   const count = () => stored[place].filter(({ name }) => name === 'Двор').length;
   areResponsesLost = true;
-  await expect(submit()).rejects.toThrow('Failed to fetch');
+  await expect(submit(communities.changes)).rejects.toThrow('Failed to fetch');
   areResponsesLost = false;
-  await submit();
+  await submit(communities.changes);
   expect(count()).toBe(1);
   // Somebody may want another one of the same name.
-  await submit();
+  await submit(communities.changes);
   expect(count()).toBe(2);
 });

@@ -10,7 +10,7 @@ import { PermissionOverridesEditor, type SaveRights } from './permission-overrid
 import { useSaving } from './use-saving';
 
 export function CategoryDialog({ community, dialog, onClose }: CommunityDialogProps<'category'>) {
-  const communities = useCommunities();
+  const { changes } = useCommunities();
   const category = community.categories.find(({ id }) => id === dialog.category?.id);
   const { fields, edit } = useDraft({ name: category?.name ?? '' });
   const { busy, error, run } = useSaving(community.id);
@@ -19,7 +19,7 @@ export function CategoryDialog({ community, dialog, onClose }: CommunityDialogPr
   const save = async () => {
     const update = async () => {
       if (fields.name.trim() === category?.name) return;
-      await communities.saveCategory(community.id, category?.id ?? null, fields.name);
+      await changes.saveCategory(community.id, category?.id ?? null, fields.name);
     };
     await (rights.current ? rights.current(update) : update());
   };

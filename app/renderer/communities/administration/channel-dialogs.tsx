@@ -136,7 +136,7 @@ export function NewChannelDialog({ community, dialog, onClose }: CommunityDialog
       setFields({ ...fields, categoryId: null });
       throw new UserError(categoryGoneText);
     }
-    const channelId = await communities.createChannel(community.id, fields);
+    const channelId = await communities.changes.createChannel(community.id, fields);
     // A user who has gone elsewhere in the meantime stays there.
     if (!isLeft() && shownChannel() === before) openChannel(community.id, channelId);
   };
@@ -172,7 +172,7 @@ const currentChannel = ({ channels }: Community, channel: CommunityChannel) =>
   channels.find(({ id }) => id === channel.id) ?? channel;
 
 export function RenameChannelDialog({ community, dialog, onClose }: CommunityDialogProps<'rename-channel'>) {
-  const communities = useCommunities();
+  const { changes } = useCommunities();
   const channel = currentChannel(community, dialog.channel);
   const { fields, edit } = useDraft({ name: channel.name });
   return (
@@ -184,7 +184,7 @@ export function RenameChannelDialog({ community, dialog, onClose }: CommunityDia
       name={fields.name}
       onName={(name) => edit({ name })}
       channelId={channel.id}
-      onSave={() => communities.updateChannel(channel, { name: fields.name.trim() })}
+      onSave={() => changes.updateChannel(channel, { name: fields.name.trim() })}
       onClose={onClose}
     />
   );
@@ -216,7 +216,7 @@ export function ChannelDialog({ community, dialog, onClose }: CommunityDialogPro
       ...(isMoved && { position }),
     };
     const update = async () => {
-      if (isMoved || name !== channel.name) await communities.updateChannel(channel, changes);
+      if (isMoved || name !== channel.name) await communities.changes.updateChannel(channel, changes);
     };
     const move = isElsewhere ? (categoryId ? 'into a category' : 'out of its category') : null;
     await (rights.current ? rights.current(update, move) : update());

@@ -4,6 +4,7 @@ import { ConfirmDialog } from '../../ui/alert-dialog';
 import { tellingCategory } from '../channel-order';
 import { openCommunityOf } from '../communities';
 import { useCommunities, useCommunitiesState } from '../communities-context';
+import { isLastTextChannel } from '../community-changes';
 import type { CommunityDialog, CommunityDialogProps } from '../community-dialog';
 import { MembersDialog } from '../members/members-dialog';
 import styles from './administration.module.css';
@@ -61,12 +62,12 @@ function Gone({ onClose }: { onClose: () => void }) {
 }
 
 function LeaveDialog({ community, onClose }: CommunityDialogProps<'leave'>) {
-  const communities = useCommunities();
+  const { changes } = useCommunities();
   const [waitsFor, setWaitsFor] = useState('');
   const tellFailure = useToldFailure(community.id, 'Не удалось покинуть сообщество');
-  useEffect(() => () => communities.giveUpLeaving(), [communities]);
+  useEffect(() => () => changes.giveUpLeaving(), [changes]);
   const leave = () =>
-    tellFailure(() => communities.leaveCommunity(community.id, setWaitsFor)).finally(() => setWaitsFor(''));
+    tellFailure(() => changes.leaveCommunity(community.id, setWaitsFor)).finally(() => setWaitsFor(''));
   return (
     <ConfirmDialog
       open
@@ -84,7 +85,7 @@ function LeaveDialog({ community, onClose }: CommunityDialogProps<'leave'>) {
 }
 
 function DeleteCategoryDialog({ community, dialog, onClose }: CommunityDialogProps<'delete-category'>) {
-  const communities = useCommunities();
+  const { changes } = useCommunities();
   const { id, name } = dialog.category;
   const tellFailure = useToldFailure(community.id, 'Не удалось удалить категорию');
   return (
@@ -94,7 +95,7 @@ function DeleteCategoryDialog({ community, dialog, onClose }: CommunityDialogPro
       icon={<Trash2 size={20} />}
       title={`Удалить категорию «${name}»?`}
       confirmLabel="Удалить"
-      onConfirm={() => tellFailure(() => communities.deleteCategory(community.id, id))}
+      onConfirm={() => tellFailure(() => changes.deleteCategory(community.id, id))}
       onClose={onClose}
     >
       Каналы не будут удалены. Они сохранят относительный порядок и переместятся в список без категории.
@@ -103,7 +104,7 @@ function DeleteCategoryDialog({ community, dialog, onClose }: CommunityDialogPro
 }
 
 function DeleteChannelDialog({ community, dialog, onClose }: CommunityDialogProps<'delete-channel'>) {
-  const communities = useCommunities();
+  const { changes } = useCommunities();
   const { channel } = dialog;
   const category = tellingCategory(community, channel);
   const tellFailure = useToldFailure(community.id, 'Не удалось удалить канал');
@@ -114,11 +115,11 @@ function DeleteChannelDialog({ community, dialog, onClose }: CommunityDialogProp
       icon={<Trash2 size={20} />}
       title={`Удалить канал «${channel.name}»?`}
       confirmLabel="Удалить"
-      onConfirm={() => tellFailure(() => communities.deleteChannel(channel))}
+      onConfirm={() => tellFailure(() => changes.deleteChannel(channel))}
       onClose={onClose}
     >
       {category && `Категория «${category}». `}
-      {communities.isLastTextChannel(community.id, channel.id)
+      {isLastTextChannel(community.channels, channel.id)
         ? 'Это последний текстовый канал, доступный владельцу. После удаления в сообществе не останется текстовых каналов.'
         : channel.type === 'voice'
           ? 'Все участники будут немедленно отключены от голосовой комнаты.'

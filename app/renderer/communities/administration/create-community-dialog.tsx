@@ -22,7 +22,7 @@ export function CreateCommunityDialog({ onClose }: { onClose: () => void }) {
     const before = communities.state.getState().selectedCommunityId;
     let created = '';
     const isDone = await run(async () => {
-      created = await communities.createCommunity(name, description);
+      created = await communities.changes.createCommunity(name, description);
     });
     // A user who has gone elsewhere in the meantime stays there.
     if (!isDone || isLeft()) return;

@@ -369,7 +369,7 @@ const handOverDialog = () =>
   );
 
 it('lets somebody see channels for a hand-over no longer than its dialog is open', () => {
-  const end = vi.spyOn(communities, 'giveUpHandOver');
+  const end = vi.spyOn(communities.handOver, 'giveUp');
   const { rerender, unmount } = render(handOverDialog());
   rerender(handOverDialog());
   expect(end).not.toHaveBeenCalled();

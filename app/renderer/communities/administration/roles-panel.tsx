@@ -142,8 +142,7 @@ const NEW_ROLE: Pick<CommunityRole, 'name' | 'color' | 'permissions' | 'mentiona
 };
 
 function RoleDialog({ communityId, role, isEditable, reload, onClose }: RoleDialogProps) {
-  const communities = useCommunities();
-  const { api } = communities;
+  const { api, changes } = useCommunities();
   const { name, color, permissions, mentionable } = role ?? NEW_ROLE;
   const { fields, edit } = useDraft({ name, color, mentionable });
   const rights = useDraft<Partial<Record<CommunityPermission, boolean>>>(
@@ -166,7 +165,7 @@ function RoleDialog({ communityId, role, isEditable, reload, onClose }: RoleDial
     void finish(async () => {
       if (!role) {
         const chosen = COMMUNITY_PERMISSIONS.filter(isChosen);
-        await communities.createRole(communityId, { ...fields, name: trimmed, permissions: chosen });
+        await changes.createRole(communityId, { ...fields, name: trimmed, permissions: chosen });
         return;
       }
       // Somebody else may have taken a right away meanwhile: what was not touched here stays as it is now.

@@ -164,14 +164,14 @@ interface DeleteCommunityDialogProps {
 }
 
 function DeleteCommunityDialog({ community, onClose, onDeleted }: DeleteCommunityDialogProps) {
-  const communities = useCommunities();
+  const { changes } = useCommunities();
   const [typed, setTyped] = useState('');
   const { busy, error, run } = useSaving(community.id, 'Не удалось удалить сообщество');
   const isTyped = isNameTyped(typed, community.name);
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (!isTyped) return;
-    if (await run(() => communities.deleteCommunity(community.id, community.name))) onDeleted();
+    if (await run(() => changes.deleteCommunity(community.id, community.name))) onDeleted();
   };
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>

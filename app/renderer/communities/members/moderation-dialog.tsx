@@ -53,7 +53,7 @@ interface ModerationDialogProps {
 
 export function ModerationDialog({ community, moderation, onClose }: ModerationDialogProps) {
   const communities = useCommunities();
-  const { api } = communities;
+  const { api, handOver } = communities;
   const { action, member } = moderation;
   const { userId, displayName } = member;
   const [reason, setReason] = useState('');
@@ -66,14 +66,14 @@ export function ModerationDialog({ community, moderation, onClose }: ModerationD
   const isTyped = isNameTyped(typed, community.name);
 
   useEffect(() => {
-    if (isTransfer) return () => communities.giveUpHandOver();
-  }, [isTransfer, communities]);
+    if (isTransfer) return () => void handOver.giveUp();
+  }, [isTransfer, handOver]);
 
   const request = () => {
     const written = reason.trim() || null;
     if (action === 'kick') return api.kickMember(community.id, userId, written);
     if (isTransfer) {
-      return communities.transferOwnership(community, userId, {
+      return handOver.run(community, userId, {
         tell: setWaitsFor,
         isWanted: () => !isLeft(),
       });
