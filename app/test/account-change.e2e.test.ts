@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type LocalService, startLocalService } from '@nadri/local-service';
+import { PASSWORD as CLIENT_PASSWORD, TestClient } from '@nadri/local-service/testing/client';
 import type { Page, Request, Route } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { Installation, keepRecoverySet, logIn, signOut, waitUntil } from './support/application';
@@ -136,6 +137,21 @@ it('a sign-out that the service does not confirm is told on the legal screen', a
   await page.getByText('Не удалось подтвердить выход').waitFor();
   await page.getByRole('button', { name: 'Выйти' }).click();
   await page.getByRole('button', { name: 'Войти в Nadri' }).waitFor();
+});
+
+it('a workspace that opens its first chat by itself does not take back a sign-out that has failed', async () => {
+  const anna = await TestClient.register(service.origin, 'Анна');
+  const { id } = await TestClient.register(service.origin, 'Борис');
+  await anna.post('/chats/group', { title: 'Озеро', participantIds: [id], cryptoMode: 'legacy_plain' });
+  const { page } = await installation.start({ environment: { NADRI_API_ORIGIN: service.origin } });
+  service.faults?.add({ path: '^/legal/status$', status: 503 });
+  service.faults?.add({ path: '^/auth/logout-session$', status: 503 });
+  await logIn(page, anna.email, CLIENT_PASSWORD);
+  await page.getByRole('button', { name: 'Выйти' }).click();
+  await page.getByText('Не удалось подтвердить выход').waitFor();
+  await page.evaluate("dispatchEvent(new Event('online'))");
+  await page.getByText('Озеро').first().waitFor();
+  expect(await page.getByText('Не удалось подтвердить выход').count()).toBe(1);
 });
 
 it('a start whose question for the user gets no answer goes on by itself', async () => {

@@ -1,10 +1,17 @@
 import { ApiError, type AuthTokens, type RefreshOptions, RequestTimeoutError } from '@nadri/api-client';
 import type { StoredSession } from '../../src/bridge/types';
+import { readLocalText, writeLocalText } from '../platform/browser/local-text';
 import { accessTokenClaims } from './access-token';
 import { beforeClosing } from './closing';
 import { logConnectivity } from './connectivity-log';
 import type { RealtimeClient } from './realtime-client';
 import type { RealtimeListener } from './realtime-events';
+
+/**
+ * The id of the next renewal. It stays until there is an answer: when only that was lost, the service repeats it under the
+ * same id. A browser's tabs share it, as they share the cookie.
+ */
+const REQUEST_ID_KEY = 'nadri:session-renewal:v1';
 
 /** For a token that does not say when it expires. */
 const UNREADABLE_TOKEN_DELAY_MS = 60_000;
@@ -50,8 +57,8 @@ export interface SessionRefresherDependencies {
  */
 export class SessionRefresher {
   private inFlight: Promise<RefreshOutcome> | null = null;
-  /** The session's token that is being replaced, and under which id. */
-  private replacing: { readonly accessToken: string; readonly requestId: string } | null = null;
+  /** Without storage, each tab has its own. */
+  private requestId = crypto.randomUUID();
   private request = new AbortController();
   private readonly sleep: (milliseconds: number) => Promise<void>;
   private readonly timeoutMs: number;
@@ -90,6 +97,23 @@ export class SessionRefresher {
     this.request.abort();
   }
 
+  /** Somebody has signed in here: nothing of the session before is sent any more. */
+  beginSession(): void {
+    this.cancel();
+    this.renewRequestId();
+  }
+
+  private renewRequestId(): void {
+    this.requestId = crypto.randomUUID();
+    writeLocalText(REQUEST_ID_KEY, this.requestId);
+  }
+
+  private currentRequestId(): string {
+    const shared = readLocalText(REQUEST_ID_KEY);
+    if (!shared) writeLocalText(REQUEST_ID_KEY, this.requestId);
+    return shared ?? this.requestId;
+  }
+
   expireCurrentSession(): void {
     this.cancel();
     if (!this.dependencies.getSession()) return;
@@ -100,17 +124,13 @@ export class SessionRefresher {
 
   private async run(
     reason: string,
-    { accessToken, refreshToken }: StoredSession,
+    { refreshToken }: StoredSession,
     isCurrent: () => boolean,
   ): Promise<RefreshOutcome> {
     const { dependencies } = this;
-    // The same until there is an answer: when only that was lost, the service repeats it, also for the next run.
-    if (this.replacing?.accessToken !== accessToken)
-      this.replacing = { accessToken, requestId: crypto.randomUUID() };
-    const { requestId } = this.replacing;
     for (let attempt = 1; ; attempt += 1) {
       logConnectivity('refresh:start', { reason, attempt });
-      const result = await this.requestTokens(refreshToken, requestId, reason === 'startup');
+      const result = await this.requestTokens(refreshToken, reason === 'startup');
       if (!isCurrent()) return 'cancelled';
       if ('tokens' in result) {
         this.accept(result.tokens, reason);
@@ -138,10 +158,10 @@ export class SessionRefresher {
 
   private async requestTokens(
     refreshToken: string,
-    requestId: string,
     isStart: boolean,
   ): Promise<{ tokens: AuthTokens } | { error: unknown }> {
     const { timeoutMs } = this;
+    const requestId = this.currentRequestId();
     this.request = new AbortController();
     const { signal } = this.request;
     try {
@@ -152,6 +172,8 @@ export class SessionRefresher {
       if (!tokens?.accessToken || typeof tokens.refreshToken !== 'string') {
         throw new Error('Refresh answered without tokens');
       }
+      // Another tab may be using the next one already, if this one was asleep.
+      if (requestId === this.currentRequestId()) this.renewRequestId();
       return { tokens };
     } catch (error) {
       return { error };

@@ -30,10 +30,13 @@ interface SecuritySettingsProps {
   onRecover: () => void;
   /** Ends all sessions of the account; false when the service has not confirmed it. */
   onLogoutAll: () => Promise<boolean>;
+  /** The user has given that up after a failure. */
+  onStay?: () => void;
 }
 
 /** The settings' section about devices and recovery. */
-export function SecuritySettings({ storageMessages, onRecover, onLogoutAll }: SecuritySettingsProps) {
+export function SecuritySettings(props: SecuritySettingsProps) {
+  const { storageMessages, onRecover, onLogoutAll, onStay } = props;
   const { createTransport, platform } = useSecurity();
   const [transport] = useState(createTransport);
   const [list, setList] = useState<DeviceList | null>(null);
@@ -137,7 +140,7 @@ export function SecuritySettings({ storageMessages, onRecover, onLogoutAll }: Se
         onRecover={onRecover}
         onConnected={load}
       />
-      <LogoutSection onLogoutAll={onLogoutAll} />
+      <LogoutSection onLogoutAll={onLogoutAll} onStay={onStay} />
       <RevokeDialog device={revoked} onRevoke={revoke} onClose={() => setRevoked(null)} />
     </div>
   );
@@ -182,7 +185,7 @@ function RecoverySection({ transport, storageMessages, onRecover, onConnected }:
   );
 }
 
-function LogoutSection({ onLogoutAll }: Pick<SecuritySettingsProps, 'onLogoutAll'>) {
+function LogoutSection({ onLogoutAll, onStay }: Pick<SecuritySettingsProps, 'onLogoutAll' | 'onStay'>) {
   const [isOpen, setOpen] = useState(false);
   const [busy, setBusy] = useState(false);
   const [failed, setFailed] = useState(false);
@@ -198,6 +201,7 @@ function LogoutSection({ onLogoutAll }: Pick<SecuritySettingsProps, 'onLogoutAll
 
   const close = () => {
     if (busy) return;
+    if (failed) onStay?.();
     setOpen(false);
     setFailed(false);
   };

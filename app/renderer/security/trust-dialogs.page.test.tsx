@@ -120,6 +120,22 @@ it('a device that was revoked although the response was lost counts as revoked',
   expect(screen.queryByText(/Не удалось отозвать доверие/)).toBeNull();
 });
 
+it('whoever gives up signing out everywhere after a failure stays signed in', async () => {
+  const devices = async () => ({ currentId: 'computer', devices: [] });
+  const props = {
+    storageMessages: [],
+    onRecover: vi.fn(),
+    onLogoutAll: async () => false,
+    onStay: vi.fn(),
+  };
+  show(<SecuritySettings {...props} />, {}, { devices });
+  await userEvent.click(screen.getByRole('button', { name: 'Выйти на всех устройствах' }));
+  await userEvent.click(screen.getByRole('button', { name: 'Выйти везде' }));
+  await screen.findByText(/Не удалось подтвердить выход/);
+  await userEvent.click(screen.getByRole('button', { name: 'Отмена' }));
+  expect(props.onStay).toHaveBeenCalledOnce();
+});
+
 it('whoever makes emergency codes hears that the account has others', async () => {
   const devices = async () => ({ currentId: 'computer', devices: [] });
   const emergencyCodes = async () => ({ codes: null, isElsewhere: true });

@@ -66,10 +66,14 @@ export function App() {
   useEffect(
     () =>
       account?.navigation.state.subscribe((now, before) => {
-        if (now.selectedChatId !== before.selectedChatId) session.clearConnectionNotice();
+        if (now.lastMove !== before.lastMove) session.clearConnectionNotice();
       }),
     [account],
   );
+  useEffect(() => {
+    window.addEventListener('input', session.staySignedIn);
+    return () => window.removeEventListener('input', session.staySignedIn);
+  }, []);
 
   const { webApp } = platformAdapter;
   const isHeldUp = view.authState === 'restoring' || view.legalStatusUnavailable || !!view.legalStatus;

@@ -35,7 +35,7 @@ it('a sign-out that is refused late does not end the session that its user has b
       }),
     telemetry: { authorize() {} },
     realtime: { connect() {}, announceClosing() {}, disconnect() {} },
-    refresher: { refresh: async () => 'success', cancel() {}, expireCurrentSession() {} },
+    refresher: { refresh: async () => 'success', cancel() {}, beginSession() {}, expireCurrentSession() {} },
   });
   await session.handleAuthSuccess(accessToken);
   void session.logout();

@@ -21,7 +21,7 @@ export interface SessionView {
   currentUser: User | null;
   /** The service has not confirmed the sign-out yet. */
   signingOut: boolean;
-  /** Stays over an expired session; goes with a sign-out, or when another account signs in. */
+  /** Its services. They outlive an expired session, but neither a sign-out nor another account's sign-in. */
   account: AccountServices | null;
   /** A browser shows what it has of the account, since the service is out of reach. */
   savedOnly: boolean;
@@ -36,15 +36,22 @@ export interface SessionView {
   verificationEmailSending: boolean;
 }
 
+/** From "Выйти" on, also after that has failed, until nobody is signed in or the user goes on here. */
+interface Leaving {
+  readonly allSessions: boolean;
+  /** What the user has just written is to go out first. Once `signingOut` is over, they are asked whether to wait for it. */
+  awaitsLastWords: boolean;
+}
+
 export interface SessionDependencies {
   getSession(): { accessToken: string; refreshToken: string } | null;
   removeToken(): void;
   createAccountServices(userId: string | null): AccountServices;
   telemetry: { authorize(accessToken: string | null): void };
   realtime: { connect(accessToken: string): void; announceClosing(): void; disconnect(): void };
-  refresher: Pick<SessionRefresher, 'refresh' | 'cancel' | 'expireCurrentSession'>;
+  refresher: Pick<SessionRefresher, 'refresh' | 'cancel' | 'beginSession' | 'expireCurrentSession'>;
   /** Brings to the service what the user has just written. */
-  finishAccount?(): Promise<void>;
+  sendLastWords?(): Promise<void>;
   webPush?: Pick<WebPushController, 'unbind' | 'endAtOnce' | 'rebind'> | undefined;
   // In a browser only
   offline?:
@@ -82,15 +89,19 @@ const EXPIRED = 'Сессия истекла. Войдите снова';
 const MAIL_SENT = 'Письмо отправлено. Проверьте входящие и спам.';
 const MAIL_FAILED = 'Не удалось отправить письмо. Попробуйте позже.';
 
-const SIGNED_OUT = {
-  authState: 'unauthenticated',
-  currentUser: null,
-  signingOut: false,
+/** Nothing stands between the user and the workspace. */
+const UNHINDERED = {
   savedOnly: false,
   legalStatus: null,
   legalStatusUnavailable: false,
-  legalRetryPending: false,
   sessionMessage: null,
+};
+const SIGNED_OUT = {
+  ...UNHINDERED,
+  authState: 'unauthenticated',
+  currentUser: null,
+  signingOut: false,
+  legalRetryPending: false,
   connectionNotice: null,
   verificationEmailNotice: '',
   verificationEmailSending: false,
@@ -111,8 +122,7 @@ export class SessionController {
   private waiting: string | null = null;
   /** The epoch whose restore is under way. */
   private restoring: number | null = null;
-  /** Whether the last sign-out was one of all sessions. */
-  private endsAll = false;
+  private leaving: Leaving | null = null;
   /** On the monotonic clock. */
   private userCheckedAt = Number.NEGATIVE_INFINITY;
 
@@ -120,10 +130,8 @@ export class SessionController {
     this.waitForService();
     const authState = services.getSession() ? 'restoring' : 'unauthenticated';
     this.view = { ...SIGNED_OUT, account: null, authState };
-    // Whoever closes the page after "Выйти" doesn't expect to be signed in at the next start, or to leave drafts behind.
-    const leave = async () => this.wantsToLeave() && this.leaveAtOnce();
-    window.addEventListener('pagehide', leave);
-    beforeClosing(leave);
+    window.addEventListener('pagehide', this.handleClosing);
+    beforeClosing(this.handleClosing);
   }
 
   subscribe = (listener: () => void): (() => void) => {
@@ -135,6 +143,8 @@ export class SessionController {
 
   private set(change: Partial<SessionView>): void {
     this.view = { ...this.view, ...change };
+    const { account, savedOnly } = this.view;
+    if (account) account.savedOnly = savedOnly;
     for (const listener of this.listeners) listener();
   }
 
@@ -235,7 +245,7 @@ export class SessionController {
     if (!openSavedAccount || this.view.authState !== 'restoring') return;
     // What is saved is not shown to whoever comes next.
     if (offline?.isLeaving()) {
-      if (isLastResort) this.discard(null);
+      if (isLastResort) this.removeSession(null);
       return;
     }
     const isCurrent = this.remember();
@@ -245,7 +255,6 @@ export class SessionController {
       const { user } = saved;
       if (this.view.account && this.view.account.userId !== user.id) return;
       const account = this.view.account ?? createAccountServices(user.id);
-      account.savedOnly = true;
       this.set({ account, currentUser: user, savedOnly: true, authState: 'authenticated' });
     } else if (isLastResort) {
       this.set({ authState: 'unauthenticated', sessionMessage: saved.message });
@@ -257,7 +266,7 @@ export class SessionController {
     // Otherwise that tab may go on, and needs the cookie which a refresh under way brings.
     if (isSignIn) this.services.refresher.cancel();
     this.services.removeToken();
-    this.close(null);
+    this.endSession(null);
   };
 
   private async enterRestored(isCurrent: () => boolean): Promise<void> {
@@ -265,8 +274,8 @@ export class SessionController {
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
     const account = this.authorize(accessToken);
-    if (offline?.isLeaving()) {
-      await this.leaveAtOnce();
+    if (offline?.isLeaving() && !this.leaving?.awaitsLastWords) {
+      await this.signOutAtOnce();
       return;
     }
     let user: User | null;
@@ -313,12 +322,8 @@ export class SessionController {
     if (legalStatus) this.waiting = null;
     else this.waitForService();
     this.services.realtime.disconnect();
-    this.set({
-      legalStatus,
-      legalStatusUnavailable: !legalStatus,
-      savedOnly: false,
-      authState: 'unauthenticated',
-    });
+    const legalStatusUnavailable = !legalStatus;
+    this.set({ ...UNHINDERED, legalStatus, legalStatusUnavailable, authState: 'unauthenticated' });
   }
 
   /** Reads the token again: it may have been replaced meanwhile. */
@@ -326,24 +331,17 @@ export class SessionController {
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
     this.waiting = null;
-    this.clearConnectionNotice();
+    this.handleConnected();
     // First, since what starts with the workspace asks it for its chats.
     this.services.realtime.connect(accessToken);
-    if (this.view.account) this.view.account.savedOnly = false;
-    this.set({
-      savedOnly: false,
-      sessionMessage: null,
-      legalStatus: null,
-      legalStatusUnavailable: false,
-      authState: 'authenticated',
-    });
+    this.set({ ...UNHINDERED, authState: 'authenticated' });
   }
 
   /** The sign-in screen stored a session. */
   handleAuthSuccess = async (accessToken: string, verificationEmailSent?: boolean): Promise<void> => {
-    this.close(null);
+    this.endSession(null);
     this.services.offline?.startOfflineSession(accessToken);
-    this.services.refresher.cancel();
+    this.services.refresher.beginSession();
     if (verificationEmailSent !== undefined) {
       const notice = verificationEmailSent ? MAIL_SENT : 'Аккаунт создан. Не удалось отправить письмо.';
       this.set({ verificationEmailNotice: notice });
@@ -356,7 +354,7 @@ export class SessionController {
       if (!isCurrent()) return;
       if (!user) {
         console.warn('[auth] invalid /auth/me response on login');
-        this.refuse(genericActionFailureText);
+        this.refuseSession(genericActionFailureText);
         return;
       }
       this.set({ currentUser: user });
@@ -365,14 +363,14 @@ export class SessionController {
       if (!isCurrent()) return;
       console.warn('[auth] session validation failed', error);
       // Without a message the screen would look as if nothing had been sent.
-      this.refuse(userErrorMessage(error));
+      this.refuseSession(userErrorMessage(error));
     }
   };
 
   /** Nobody is to be signed in, though a browser has a cookie. */
-  private refuse(sessionMessage: string): void {
+  private refuseSession(sessionMessage: string): void {
     this.services.offline?.setLeaving(true);
-    this.discard(sessionMessage);
+    this.removeSession(sessionMessage);
   }
 
   retryLegalStatus = async (): Promise<void> => {
@@ -381,6 +379,7 @@ export class SessionController {
       await this.logout();
       return;
     }
+    this.staySignedIn();
     const isCurrent = this.remember();
     this.set({ legalRetryPending: true });
     // A restore may be faster.
@@ -392,6 +391,7 @@ export class SessionController {
   acceptLegalDocuments = async (documentCodes: string[], requestId: string): Promise<LegalStatus> => {
     const { refresher } = this.services;
     const { authApi } = this.currentAccount();
+    this.staySignedIn();
     try {
       return await authApi.acceptLegalDocuments(documentCodes, requestId);
     } catch (error) {
@@ -451,37 +451,44 @@ export class SessionController {
   }
 
   /** Whoever signs out may never open this device again. */
-  private async finishAccount(): Promise<void> {
-    const { finishAccount } = this.services;
-    if (!finishAccount || !isPageOnline()) return;
-    await within(LAST_WORDS_MS, finishAccount()).catch((cause) => {
+  private async waitForLastWords(): Promise<void> {
+    const { sendLastWords } = this.services;
+    if (!sendLastWords || !isPageOnline()) return;
+    await within(LAST_WORDS_MS, sendLastWords()).catch((cause) => {
       throw new UserError(UNSENT, { cause });
     });
   }
 
-  /** From "Выйти" on, also after that has failed, until the user does something else here. */
-  private wantsToLeave(): boolean {
-    const { signingOut, connectionNotice } = this.view;
-    return signingOut || (connectionNotice ?? INTERRUPTED) !== INTERRUPTED;
-  }
+  /** Whoever closes the page after "Выйти" doesn't expect to be signed in at the next start, or to leave drafts behind. */
+  private readonly handleClosing = async (): Promise<void> => {
+    const { leaving, view } = this;
+    if (!leaving) return;
+    const { offline } = this.services;
+    // On the desktop, whoever closes the application when asked whether to wait for the last words has chosen to stay.
+    // In a browser somebody else may come next, unless its user has gone on in another tab.
+    const stays = offline ? !offline.isLeaving() : leaving.awaitsLastWords;
+    if (stays && !view.signingOut) return;
+    offline?.setLeaving(true);
+    await this.signOutAtOnce();
+  };
 
   /** Doesn't wait for the service. If it can't be told now, the next start of a browser tries again. */
-  private async leaveAtOnce(): Promise<void> {
+  private async signOutAtOnce(): Promise<void> {
     const { account } = this.view;
-    const request = this.endSession(account).catch(() => {});
+    const request = this.askToSignOut(account).catch(() => {});
     this.services.webPush?.endAtOnce();
     // Its services are closed last, or the request would be taken back.
     account?.authorize(null);
     this.set({ account: null });
-    this.discard(null);
+    this.removeSession(null);
     clearAttachmentRegistry();
     await request;
     account?.close();
   }
 
-  private async endSession(account: AccountServices | null): Promise<void> {
+  private async askToSignOut(account: AccountServices | null): Promise<void> {
     try {
-      await (this.endsAll ? account?.authApi.logoutAll() : account?.authApi.logoutSession());
+      await (this.leaving?.allSessions ? account?.authApi.logoutAll() : account?.authApi.logoutSession());
     } catch (cause) {
       // The service has forgotten the session already.
       if (cause instanceof ApiError && cause.status === 401) return;
@@ -492,30 +499,38 @@ export class SessionController {
   /** The account stays signed in here until the service has confirmed the sign-out. Returns whether it is signed out. */
   logout = async (allSessions = false): Promise<boolean> => {
     const { webPush, realtime, offline, getSession } = this.services;
-    const { account, connectionNotice } = this.view;
-    const isCurrent = this.remember();
-    this.endsAll = allSessions;
+    const { account, signingOut } = this.view;
+    const wasAsked = !signingOut && this.leaving?.awaitsLastWords;
+    // Whoever ends all sessions may have somebody else in one of them.
+    const leaving: Leaving = { allSessions, awaitsLastWords: !allSessions && !wasAsked };
+    // Until another "Выйти" takes its place, or the session ends.
+    const isCurrent = () => this.leaving === leaving;
+    const isSameSession = this.remember();
+    this.leaving = leaving;
     // First: a browser may break down, or be closed while it is too busy to say so.
     offline?.setLeaving(true);
     this.set({ signingOut: true, connectionNotice: null });
     // The rest may take a while, and nobody hears on who has left.
     realtime.announceClosing();
     try {
-      // Whoever ends all sessions may have somebody else in one of them.
-      if (!allSessions && connectionNotice !== UNSENT) await this.finishAccount();
+      if (leaving.awaitsLastWords) await this.waitForLastWords();
+      leaving.awaitsLastWords = false;
       if (isCurrent() && account) await webPush?.unbind(account.webPushApi);
-      if (isCurrent()) {
-        await this.endSession(account).catch((error) => {
-          if (isCurrent() && account && getSession()) void webPush?.rebind(account.webPushApi);
-          throw error;
-        });
-      }
+      if (!isCurrent()) return !this.leaving;
+      await this.askToSignOut(account).catch((error) => {
+        if (isCurrent() && account && getSession()) void webPush?.rebind(account.webPushApi);
+        throw error;
+      });
     } catch (error) {
-      if (isCurrent()) this.set({ signingOut: false, connectionNotice: userErrorMessage(error) });
+      if (isCurrent()) {
+        // What was written in another tab meanwhile was a last word, too.
+        offline?.setLeaving(true);
+        this.set({ signingOut: false, connectionNotice: userErrorMessage(error) });
+      }
       if (getSession()) return false;
     }
     // A user who has signed in meanwhile stays signed in.
-    if (isCurrent()) this.discard(null);
+    if (isSameSession()) this.removeSession(null);
     return true;
   };
 
@@ -524,7 +539,7 @@ export class SessionController {
     const { offline } = this.services;
     // Whoever wants to leave does so with it.
     if (offline?.isOfFormerUser(accessToken) && !offline.isLeaving()) {
-      this.refuse(EXPIRED);
+      this.refuseSession(EXPIRED);
       return;
     }
     if (this.waiting !== null) this.waitForService();
@@ -537,7 +552,7 @@ export class SessionController {
   /** Ends everything of the account here, then opens the one that the browser's session belongs to now. */
   private restoreOther(): void {
     this.services.offline?.joinOfflineSession();
-    this.close(null);
+    this.endSession(null);
     this.dropAccount();
     this.waitForService();
     this.set({ authState: 'restoring' });
@@ -555,7 +570,7 @@ export class SessionController {
     const { offline } = this.services;
     // A browser asks for a session at every start, without knowing whether its cookie stands for one.
     const isExpected = offline && (!this.view.account || offline.isLeaving());
-    this.close(isExpected ? null : EXPIRED);
+    this.endSession(isExpected ? null : EXPIRED);
   };
 
   handleRecovered = (): void => {
@@ -565,37 +580,49 @@ export class SessionController {
 
   /** Whether the user still wants to leave is not for the connection to say. */
   handleConnected = (): void => {
-    if (!this.wantsToLeave()) this.set({ connectionNotice: null });
+    if (!this.leaving && this.view.connectionNotice) this.set({ connectionNotice: null });
   };
 
   handleTransientFailure = (): void => {
-    if (!this.wantsToLeave()) this.set({ connectionNotice: INTERRUPTED });
+    if (!this.leaving) this.set({ connectionNotice: INTERRUPTED });
   };
 
   /** The user has read it and goes on here. */
   clearConnectionNotice = (): void => {
-    if (!this.view.connectionNotice) return;
-    if (this.wantsToLeave()) this.services.offline?.setLeaving(false);
+    this.staySignedIn();
+    this.handleConnected();
+  };
+
+  /** The user goes on here, whatever they wanted before, be it in another tab. A sign-out under way isn't broken off. */
+  staySignedIn = (): void => {
+    const { signingOut, currentUser } = this.view;
+    // Not whoever types at the sign-in screen.
+    if (signingOut || !currentUser) return;
+    if (this.services.offline?.isLeaving()) this.services.offline.setLeaving(false);
+    if (!this.leaving) return;
+    this.leaving = null;
     this.set({ connectionNotice: null });
   };
 
-  private discard(sessionMessage: string | null): void {
+  /** Ends the session and forgets its tokens. */
+  private removeSession(sessionMessage: string | null): void {
     this.services.refresher.cancel();
     // Work under way must not renew a token with the cookie of another tab.
     this.services.removeToken();
-    this.close(sessionMessage);
+    this.endSession(sessionMessage);
   }
 
   /** Ends whatever there was, but keeps the services of the account for its next sign-in, unless its user wants to leave. */
-  private close(sessionMessage: string | null): void {
-    const isLeft = this.wantsToLeave();
+  private endSession(sessionMessage: string | null): void {
+    const { leaving } = this;
+    this.leaving = null;
     this.epoch += 1;
     this.waiting = null;
     this.view.account?.authorize(null);
     this.services.telemetry.authorize(null);
     this.services.realtime.disconnect();
-    this.set({ ...SIGNED_OUT, sessionMessage: isLeft ? null : sessionMessage });
+    this.set({ ...SIGNED_OUT, sessionMessage: leaving ? null : sessionMessage });
     // A sign-out that is refused now would be repeated with the token of the next session.
-    if (isLeft) this.dropAccount();
+    if (leaving) this.dropAccount();
   }
 }

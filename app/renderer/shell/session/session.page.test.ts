@@ -43,6 +43,7 @@ function controller(stored: { accessToken: string; refreshToken: string } | null
   const refresher = {
     refresh: vi.fn().mockResolvedValue('success'),
     cancel: vi.fn(),
+    beginSession: vi.fn(),
     expireCurrentSession: vi.fn(),
   };
   const realtime = { connect: vi.fn(), announceClosing: vi.fn(), disconnect: vi.fn() };
@@ -521,6 +522,15 @@ it('tries soon again while the socket is closed and the service away', async () 
   expect(listeners.size).toBe(0);
 });
 
+it('leaves a service that is down for hours in peace', async () => {
+  const { refresh, stop } = schedule(() => NOW);
+  refresh.mockResolvedValue('transient-failure');
+  await vi.advanceTimersByTimeAsync(180 * MINUTE);
+  expect(refresh.mock.calls.length).toBeGreaterThan(60);
+  expect(refresh.mock.calls.length).toBeLessThan(200);
+  stop();
+});
+
 it('asks for new tokens now and then while the service closes every connection', async () => {
   const { refresh, stop, listeners } = schedule(() => Date.now() + 15 * MINUTE);
   const close = () => {
@@ -559,8 +569,8 @@ it('signs out once what was written is safe, or when asked again', async () => {
   vi.useFakeTimers();
   const { authApi, realtime, services } = controller(stored);
   let finish = () => {};
-  const finishAccount = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)));
-  const session = new SessionController({ ...services, finishAccount });
+  const sendLastWords = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)));
+  const session = new SessionController({ ...services, sendLastWords });
   await session.handleAuthSuccess(tokenOf('anna'));
 
   void session.logout();
@@ -572,7 +582,7 @@ it('signs out once what was written is safe, or when asked again', async () => {
   const refused = session.logout();
   await vi.advanceTimersByTimeAsync(15_000);
   expect(await refused).toBe(false);
-  expect(finishAccount).toHaveBeenCalledTimes(2);
+  expect(sendLastWords).toHaveBeenCalledTimes(2);
   expect(session.getSnapshot().connectionNotice).toContain('ещё не отправлены');
   expect(authApi.logoutSession).not.toHaveBeenCalled();
   expect(await session.logout()).toBe(true);
@@ -591,7 +601,7 @@ it('signs out once what was written is safe, or when asked again', async () => {
 
 it('tells the next user nothing of what the one before could not send', async () => {
   const { realtime, services } = controller(stored);
-  const session = new SessionController({ ...services, finishAccount: () => new Promise(() => {}) });
+  const session = new SessionController({ ...services, sendLastWords: () => new Promise(() => {}) });
   await session.handleAuthSuccess(tokenOf('anna'));
   const leaving = session.logout();
   await session.logout(true);
@@ -617,7 +627,7 @@ it.each([
   const session: SessionController = new SessionController({
     ...services,
     webPush,
-    finishAccount: moment === 'early' ? end : async () => {},
+    sendLastWords: moment === 'early' ? end : async () => {},
   });
   await session.handleAuthSuccess(tokenOf('anna'));
   authApi.logoutSession.mockImplementationOnce(async () => {
@@ -642,9 +652,9 @@ it.each([
     async () => window.dispatchEvent(new Event('pagehide')),
     () => new Promise<void>(() => {}),
   ],
-])('signs out whoever %s', async (_, close, finishAccount) => {
+])('signs out whoever %s', async (_, close, sendLastWords) => {
   const { authApi, services } = controller(stored);
-  const session = new SessionController({ ...services, finishAccount });
+  const session = new SessionController({ ...services, sendLastWords });
   await session.handleAuthSuccess(tokenOf('anna'));
   authApi.logoutSession.mockReturnValueOnce(new Promise(() => {}));
   void session.logout();
@@ -712,6 +722,19 @@ it.each<[string, (session: SessionController) => void, boolean]>([
   expect(services.getSession() === null).toBe(isOut);
 });
 
+it('keeps whoever is asked whether to wait for unsent words, and shuts the computer down instead, signed in', async () => {
+  const { services } = controller(stored);
+  const session = new SessionController({ ...services, sendLastWords: () => new Promise(() => {}) });
+  await session.handleAuthSuccess(tokenOf('anna'));
+  void session.logout();
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(session.getSnapshot().connectionNotice).toContain('нажмите «Выйти» ещё раз');
+  void finishBeforeClosing();
+  window.dispatchEvent(new Event('pagehide'));
+  expect(services.getSession()).not.toBeNull();
+  expect(session.getSnapshot().account).not.toBeNull();
+});
+
 it('lets the next user of a browser sign in at once, whose session no late answer can end', async () => {
   const { authApi, services } = controller(stored);
   authApi.logoutSession.mockReturnValue(new Promise(() => {}));
@@ -735,4 +758,78 @@ it('ends all sessions also for whoever closes the tab before the service was ask
   void session.logout(true);
   window.dispatchEvent(new Event('pagehide'));
   expect(authApi.logoutAll).toHaveBeenCalledOnce();
+});
+
+/** With the mark that all tabs share. */
+function browserOf(services: SessionDependencies) {
+  let isLeaving = false;
+  const setLeaving = (is: boolean) => {
+    isLeaving = is;
+  };
+  const offline = { ...offlineSession(), setLeaving, isLeaving: () => isLeaving };
+  return new SessionController({
+    ...services,
+    offline,
+    openSavedAccount: async () => ({ user: anna as User }),
+  });
+}
+
+it('lets the last words out before it signs out, though a browser hears from the service only now', async () => {
+  const { authApi, refresher, services } = controller(stored);
+  refresher.refresh.mockResolvedValueOnce('transient-failure');
+  const session = browserOf({ ...services, sendLastWords: () => new Promise(() => {}) });
+  const stop = session.startRestore();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(session.getSnapshot().savedOnly).toBe(true);
+  void session.logout();
+  await vi.advanceTimersByTimeAsync(2 * RESTORE_RETRY_MS);
+  expect(session.getSnapshot()).toMatchObject({ authState: 'authenticated', savedOnly: false });
+  expect(session.getSnapshot().connectionNotice).toContain('ещё не отправлены');
+  expect(authApi.logoutSession).not.toHaveBeenCalled();
+  stop();
+});
+
+it('does not end all sessions of somebody else whose cookie has come back', async () => {
+  const { authApi, services } = controller({ accessToken: tokenOf('boris'), refreshToken: '' });
+  const session = browserOf(services);
+  await session.handleAuthSuccess(tokenOf('anna'));
+  authApi.logoutAll.mockRejectedValue(new TypeError('Failed to fetch'));
+  expect(await session.logout(true)).toBe(false);
+  session.handleRefreshedToken(tokenOf('boris'));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(authApi.logoutAll).toHaveBeenCalledOnce();
+  expect(authApi.logoutSession).toHaveBeenCalledOnce();
+});
+
+it('remembers that somebody could not sign out at the documents, once the service is back', async () => {
+  const { session, authApi, services } = controller(stored);
+  const lost = new TypeError('Failed to fetch');
+  authApi.getLegalStatus.mockRejectedValueOnce(lost);
+  authApi.logoutSession.mockRejectedValueOnce(lost);
+  const stop = session.startRestore();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(await session.logout()).toBe(false);
+  await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
+  expect(session.getSnapshot().connectionNotice).toContain('Не удалось подтвердить выход');
+  window.dispatchEvent(new Event('pagehide'));
+  expect(services.getSession()).toBeNull();
+  stop();
+});
+
+it('says nothing of a sign-out that the user has begun anew', async () => {
+  const { services } = controller(stored);
+  let finish = () => {};
+  const sendLastWords = () => new Promise<void>((resolve) => (finish = resolve));
+  const session = new SessionController({ ...services, sendLastWords });
+  await session.handleAuthSuccess(tokenOf('anna'));
+  for (let time = 0; time < 2; time++) {
+    void session.logout();
+    await vi.advanceTimersByTimeAsync(10_000);
+  }
+  // Takes back a sign-out that has failed, but none that is under way.
+  session.clearConnectionNotice();
+  expect(session.getSnapshot().signingOut).toBe(true);
+  finish();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(session.getSnapshot().authState).toBe('unauthenticated');
 });

@@ -38,7 +38,7 @@ export const session: SessionController = new SessionController({
   telemetry: connectionTelemetry,
   realtime: realtimeClient,
   refresher: sessionRefresher,
-  finishAccount: async () => signedInAccount.state.getState().account?.finish(),
+  sendLastWords: async () => signedInAccount.state.getState().account?.finish(),
   webPush: platformAdapter.webPush,
   offline,
   openSavedAccount: offline && (() => openSavedAccount(platformAdapter, offline)),

@@ -7,6 +7,10 @@ const LONGEST_TIMER_MS = 2_147_483_647;
 const CLOCK_AHEAD_RETRY_MS = 60_000;
 /** Rhythm of the session restore, also used while the socket waits for a refresh that failed, or is closed each time. */
 const CONNECTION_RETRY_MS = 15_000;
+/** For so long the service repeats an answer that was lost. */
+const REPEATED_ANSWER_MS = 120_000;
+/** After that: once a service that was down for hours is back, the socket notices sooner. */
+const LONG_OUTAGE_RETRY_MS = 60_000;
 const FOREGROUND_MARGIN_MS = 5_000;
 
 interface ScheduleServices {
@@ -22,6 +26,8 @@ export function startTokenRefreshSchedule(services: ScheduleServices): () => voi
   const { signal } = ended;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let closedAt = Number.NEGATIVE_INFINITY;
+  /** Since when renewals have been in vain. */
+  let failingSince: number | null = null;
 
   function arm(delay: number, run: () => void = () => void refreshNow('scheduled')) {
     clearTimeout(timer);
@@ -36,6 +42,7 @@ export function startTokenRefreshSchedule(services: ScheduleServices): () => voi
   }
 
   function scheduleFresh() {
+    failingSince = null;
     const token = services.accessToken();
     if (token) arm(refreshDelayMs(token) || CLOCK_AHEAD_RETRY_MS);
   }
@@ -43,15 +50,21 @@ export function startTokenRefreshSchedule(services: ScheduleServices): () => voi
   async function refreshNow(reason: string) {
     clearTimeout(timer);
     const outcome = await services.refresh(reason);
-    if (outcome === 'transient-failure' && !services.realtime.connected) arm(CONNECTION_RETRY_MS);
-    else scheduleFresh();
+    if (outcome !== 'transient-failure') {
+      scheduleFresh();
+      return;
+    }
+    failingSince ??= performance.now();
+    const mayBeRepeated = performance.now() - failingSince < REPEATED_ANSWER_MS;
+    arm(mayBeRepeated ? CONNECTION_RETRY_MS : LONG_OUTAGE_RETRY_MS);
   }
 
   function onVisibilityChange() {
     if (document.visibilityState !== 'visible') return;
     const token = services.accessToken();
     // Without a connection the timer may be what brings it back.
-    if (token && services.realtime.connected && refreshDelayMs(token) > FOREGROUND_MARGIN_MS) schedule();
+    const isFresh = failingSince === null && services.realtime.connected;
+    if (token && isFresh && refreshDelayMs(token) > FOREGROUND_MARGIN_MS) schedule();
     else void refreshNow('foreground');
   }
 

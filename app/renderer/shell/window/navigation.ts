@@ -39,6 +39,8 @@ export interface NavigationState {
   readonly writing: object | null;
   /** Why a link or notification led nowhere. */
   readonly navigationError: string | null;
+  /** Changes whenever the user goes somewhere, unlike a chat or channel that opens by itself. */
+  readonly lastMove: number;
 }
 
 /** The chat whose messages the window shows, whether or not anybody looks at it. */
@@ -72,6 +74,7 @@ export class Navigation implements AccountPart {
     chatSearchQuery: '',
     writing: null,
     navigationError: null,
+    lastMove: 0,
   }));
   private moves = 0;
   private isAwaitingPush = false;
@@ -109,6 +112,7 @@ export class Navigation implements AccountPart {
     // What was looked for there would hide what the other workspace lists.
     const isElsewhere = change.activeWorkspace !== this.state.getState().activeWorkspace;
     this.change({
+      lastMove: this.moves,
       navigationError: null,
       groupInvitationShown: false,
       ...(isElsewhere && { chatSearchQuery: '' }),

@@ -50,6 +50,7 @@ export function SettingsWindow({ dialog, onClose }: SettingsWindowProps) {
               trust.open();
             }}
             onLogoutAll={() => session.logout(true)}
+            onStay={session.staySignedIn}
           />
         }
         onClose={onClose}

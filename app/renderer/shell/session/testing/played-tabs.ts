@@ -205,6 +205,11 @@ export class PlayedTab {
     if (this.user) await this.session.logout();
   }
 
+  /** As `app.tsx` tells the session. */
+  write(): void {
+    this.session.staySignedIn();
+  }
+
   close(): void {
     for (const stop of [this.leaveLogin, ...this.stops]) stop();
   }
