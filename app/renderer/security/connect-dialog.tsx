@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { isRequestActive } from '../e2ee/devices/transfer-request';
 import { Button } from '../ui/button';
 import { Dialog, DialogContent, DialogHeader } from '../ui/dialog';
 import { Disclosure } from '../ui/disclosure';
@@ -11,7 +12,7 @@ import { RESTORE_FAILED, RecoveryMethod } from './recovery-method';
 import { RESET_ELSEWHERE_HINT, RESET_ELSEWHERE_TITLE, ResetElsewhere } from './reset-elsewhere';
 import { useBlockingDialog, useSecurity, useTrust } from './security';
 import styles from './trust-dialogs.module.css';
-import { type DeviceTrustState, isRequestActive } from './trust-state';
+import type { DeviceTrustState } from './trust-state';
 
 type View =
   | 'reset-elsewhere'

@@ -3,7 +3,7 @@ import type { AccountPart } from '../core/account-part';
 import type { PageSignals } from '../core/page-signals';
 import type { RealtimeClient } from '../core/realtime-client';
 import { subscribeRealtime } from '../core/realtime-subscription';
-import type { TransferRequest } from '../e2ee/devices/transfer-request';
+import { isRequestActive, type TransferRequest } from '../e2ee/devices/transfer-request';
 import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
 import type { PlatformAdapter } from '../platform/platform';
@@ -16,14 +16,7 @@ import {
   TrustPass,
   TrustRun,
 } from './trust-pass';
-import {
-  admitted,
-  connected,
-  type DeviceTrustState,
-  initialState,
-  isRequestActive,
-  letIn,
-} from './trust-state';
+import { admitted, connected, type DeviceTrustState, initialState, letIn } from './trust-state';
 
 const PASS_MS = 15_000;
 /** While somebody sits before two computers and waits for them to agree. */

@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { TransferRequest } from '../e2ee/devices/transfer-request';
+import { isRequestActive, type TransferRequest } from '../e2ee/devices/transfer-request';
 import { cryptoNetworkError } from '../e2ee/transport-errors';
 import { playDice } from '../testing/play-dice';
 import { DeviceTrust } from './device-trust';
-import { type DeviceTrustState, isRequestActive } from './trust-state';
+import type { DeviceTrustState } from './trust-state';
 
 afterEach(() => {
   vi.useRealTimers();

@@ -1,6 +1,6 @@
 import type { StoreOperations } from '@nadri/shared/e2ee/store/store-operations';
 import type { StoreApi } from 'zustand/vanilla';
-import type { TransferRequest } from '../e2ee/devices/transfer-request';
+import { isRequestActive, type TransferRequest } from '../e2ee/devices/transfer-request';
 import type { QrLoginTransport } from '../e2ee/qr-login-transport';
 import { apiFailureStatus, errorText, isCryptoNetworkError } from '../e2ee/transport-errors';
 import { admitted, connected, type DeviceTrustState, letIn } from './trust-state';
@@ -85,8 +85,6 @@ function backupProblem(failure: string): DeviceTrustState['backupProblem'] {
   if (failure.includes('RECOVERY_DEVICE_KEY_PENDING')) return 'locked';
   return failure.includes('SECURITY_') ? 'refused' : 'waiting';
 }
-
-const isRequestOver = ({ status }: TransferRequest) => status === 'declined' || status === 'expired';
 
 /** Looks through everything once that this device's place in the account needs: trust, keys, groups and backup. */
 export class TrustPass {
@@ -295,7 +293,7 @@ export class TrustPass {
       this.isSuperseded = true;
       return false;
     }
-    if (!request || isRequestOver(request)) {
+    if (!isRequestActive(request)) {
       const { configured } = await services.store.recovery_status();
       if (!this.isCurrent || this.state.getState().busy) return false;
       if (deviceTrusted && configured) {
@@ -309,7 +307,7 @@ export class TrustPass {
     if (request && run.dismissedRequestId !== request.id) {
       const outgoingCode = await transport.fingerprint(request);
       // One that was not known here has arrived, and only the response was lost.
-      const isNew = !isRequestOver(request) && this.state.getState().outgoingRequest?.id !== request.id;
+      const isNew = isRequestActive(request) && this.state.getState().outgoingRequest?.id !== request.id;
       this.change({ outgoingRequest: request, outgoingCode, ...(isNew && { actionError: '' }) });
     }
     if (deviceTrusted) {

@@ -114,6 +114,3 @@ export const letIn = (isViaQr: boolean): Partial<DeviceTrustState> => ({
   transferCode: '',
   actionError: '',
 });
-
-export const isRequestActive = (request: TransferRequest | null): boolean =>
-  request?.status === 'pending' || request?.status === 'accepted';

@@ -1,11 +1,12 @@
 import { TestClient } from '@nadri/local-service/testing/client';
 import type { DeviceRoster } from '@nadri/shared/e2ee/roster-trust';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { isRequestActive } from '../../renderer/e2ee/devices/transfer-request';
 import { GroupUpkeep } from '../../renderer/e2ee/group-upkeep';
 import { KeyPackages } from '../../renderer/e2ee/groups/key-packages';
 import { SelfGroup } from '../../renderer/e2ee/groups/self-group';
 import { Welcomes } from '../../renderer/e2ee/groups/welcomes';
-import { type DeviceTrustState, isRequestActive } from '../../renderer/security/trust-state';
+import type { DeviceTrustState } from '../../renderer/security/trust-state';
 import { playDice } from '../../renderer/testing/play-dice';
 import { Gate } from './gate';
 import { Installation } from './installation';

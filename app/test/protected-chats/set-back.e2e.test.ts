@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { emptyDraftValue } from '../../renderer/content/draft-value';
 import type { Installation } from './installation';
 import { interrupt } from './interrupt';
-import { maintain, protect, trustOf } from './trusted-devices';
+import { begin, maintain, protect, signIn, trustOf } from './trusted-devices';
 import { World } from './world';
 
 let world: World;
@@ -17,6 +17,16 @@ afterEach(async () => {
 });
 
 const draft = (text: string) => ({ ...emptyDraftValue(), text });
+
+/** The computer asks by codes for the history, and gets it. */
+async function handOver(trusted: Installation, computer: Installation): Promise<void> {
+  const request = await trustOf(computer).createTransfer();
+  const code = await trustOf(trusted).fingerprint(request);
+  const accepted = await trustOf(trusted).decide(request, true, code);
+  await trustOf(computer).initialize();
+  const { confirmationCode } = await trustOf(trusted).finishAccepted(accepted);
+  expect(await trustOf(computer).consumeTransfer(confirmationCode)).toEqual({ completed: true });
+}
 
 /** Both applications run for some minutes. */
 async function goOn(...devices: Installation[]): Promise<void> {
@@ -74,6 +84,14 @@ test('a computer that was set back to an earlier state goes on in the chats whos
   await anna.selfGroup.write(chatId, revision, crypto.randomUUID(), draft('другая'));
   expect((await phone.selfGroup.read(chatId)).value).toEqual(draft('другая'));
   await expect(trustOf(anna).flush()).resolves.toBeDefined();
+});
+
+test('a computer that was set back to before its history came gets it once more', async () => {
+  const { device: anna } = await begin(world, 'Анна');
+  const laptop = await signIn(world, anna);
+  await trustOf(laptop).createTransfer();
+  await world.setBack([laptop], () => handOver(anna, laptop));
+  await handOver(anna, laptop);
 });
 
 test.each([

@@ -35,19 +35,14 @@ export interface RestoreResult extends DeviceIdentity {
   backupPending?: true;
 }
 
-interface StoredRestore {
-  version: number;
-  operationId?: string;
-  body?: object;
+/** Sent until the service has accepted or finally refused it, also after a restart. */
+interface SignedRestore {
+  operationId: string;
+  body: object;
   phase?: 'imported';
 }
 
-interface PostedRestore extends StoredRestore {
-  operationId: string;
-  body: object;
-}
-
-const isPosted = (restore: StoredRestore | null): restore is PostedRestore => !!restore?.operationId;
+const isSigned = (restore: Partial<SignedRestore> | null): restore is SignedRestore => !!restore?.operationId;
 
 const EMERGENCY_PREFIX = 'NADRI2';
 const RETRYABLE_REFUSALS = new Set([408, 425, 429]);
@@ -152,7 +147,7 @@ export class Restore {
     const present = code ? await this.devices.enrollmentIdentity() : await this.link.identity();
     await this.link.store.recovery_device_key({ deviceId: present.id });
     const { pending } = await this.link.store.restore_pending();
-    const begun = isPosted(pending) ? pending : await this.beginRestore(code);
+    const begun = isSigned(pending) ? pending : await this.beginRestore(code);
     const { operationId } = begun.phase === 'imported' ? begun : await this.takeAccount(begun, code);
 
     await this.devices.ensureRecoveryKey();
@@ -172,7 +167,7 @@ export class Restore {
   }
 
   /** Opens the backup and signs this device into the roster, up to what is to be posted. */
-  private async beginRestore(code: string | undefined): Promise<PostedRestore> {
+  private async beginRestore(code: string | undefined): Promise<SignedRestore> {
     if (!code) throw new Error('Recovery material required');
     let version = await this.openBackup(code);
     let me = await this.link.identity();
@@ -207,7 +202,7 @@ export class Restore {
       rosterEvents: await this.signTakeover(me),
     };
     await this.link.store.restore_set_pending({ operationId, body });
-    return { version, operationId, body };
+    return { operationId, body };
   }
 
   /** Keeps the account's backup for the restore; returns its version. */
@@ -255,7 +250,7 @@ export class Restore {
   }
 
   /** Has the service accept the restore, then takes the history over. */
-  private async takeAccount(begun: PostedRestore, code: string | undefined): Promise<PostedRestore> {
+  private async takeAccount(begun: SignedRestore, code: string | undefined): Promise<SignedRestore> {
     let restore = begun;
     const post = () => this.link.request('POST', '/crypto/recovery/restore', restore.body);
     try {

@@ -17,6 +17,10 @@ export interface TransferRequest extends TransferRequestFields {
   qrLoginRequestId?: string;
 }
 
+/** Whether it waits for a decision or for the history. */
+export const isRequestActive = (request: TransferRequest | null | undefined): boolean =>
+  request?.status === 'pending' || request?.status === 'accepted';
+
 const CODE_DIGITS = 24;
 
 /** What users compare between two screens: six groups of four digits. */

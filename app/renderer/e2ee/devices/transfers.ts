@@ -20,6 +20,7 @@ import { activeDevice } from './devices';
 import {
   assertTransferBinding,
   connectionCode,
+  isRequestActive,
   type TransferRequest,
   transferConfirmationCode,
 } from './transfer-request';
@@ -64,8 +65,9 @@ export class Transfers {
   }
 
   /** The service keeps a request open when the device that asks, or the one that has let it in, is revoked. */
-  private async isPossible({ status, deviceId, authorizerDeviceId }: TransferRequest): Promise<boolean> {
-    if (status !== 'pending' && status !== 'accepted') return true;
+  private async isPossible(request: TransferRequest): Promise<boolean> {
+    if (!isRequestActive(request)) return true;
+    const { deviceId, authorizerDeviceId } = request;
     const { devices } = await this.log.rosters.ownRoster();
     return !devices.some(
       (device) => device.status === 'revoked' && [deviceId, authorizerDeviceId].includes(device.id),
@@ -155,7 +157,7 @@ export class Transfers {
     const known = await this.findTransfer(pending.id);
     if (known) this.assertOwnTransfer(known, pending, me);
     const isOver = known
-      ? known.status === 'declined' || known.status === 'expired' || outdated.includes(known.status)
+      ? !isRequestActive(known) || outdated.includes(known.status)
       : (qr && outdated.length > 0) || Date.parse(pending.expiresAt) <= this.link.now();
     if (isOver) await this.link.store.transfer_discard({ id: pending.id });
   }
