@@ -1,15 +1,4 @@
-import {
-  CircleCheck,
-  Copy,
-  Forward,
-  MessageSquare,
-  Pencil,
-  Pin,
-  PinOff,
-  Reply,
-  SmilePlus,
-  Trash2,
-} from 'lucide-react';
+import { CircleCheck, Copy, Forward, Pencil, Pin, PinOff, Reply, SmilePlus, Trash2 } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useRef, useState } from 'react';
 import type { Message } from '../content/message';
 import { isTypingText } from '../core/page-environment';
@@ -174,7 +163,9 @@ function Items({
         {targets.map((chat) => (
           <MenuItem
             key={chat.id}
-            icon={<MessageSquare />}
+            // Typed names are looked for here, since the text begins with the letter in a group's picture.
+            label={chat.title}
+            icon={chat.picture}
             onKeyDown={keepSpaceOfName}
             onClick={() => actions.forward(id, chat.id)}
           >

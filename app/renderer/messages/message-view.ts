@@ -1,11 +1,13 @@
 import type { Reaction, ReplyQuote } from '@nadri/api-client';
-import { createContext, useContext } from 'react';
+import { createContext, type ReactNode, useContext } from 'react';
 import type { ProfileLinkClient } from '../content/linked-profiles';
 import type { Message } from '../content/message';
 
 export interface ForwardTarget {
   id: string;
   title: string;
+  /** Several chats may have one title. */
+  picture?: ReactNode;
 }
 
 /** What a row may ask for. The conversation reports failures. */

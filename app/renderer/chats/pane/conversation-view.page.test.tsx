@@ -106,6 +106,19 @@ test('the chats to forward to keep their places under the pointer while others w
   expect(names).toEqual(['Сергей', 'Олег']);
 });
 
+test('two people of one name can be told apart where one click forwards a message', async () => {
+  playHeights(() => 60);
+  const { list } = open({ messages: [aMessage({ id: 'a' })] });
+  const chats = ['flat 31', 'flat 44'].map((id) => aChat({ id, title: 'Вера', directUserId: id }));
+  act(() => list.state.setState({ chats }));
+  fireEvent.contextMenu(await screen.findByText('Привет'));
+  fireEvent.click(await screen.findByRole('menuitem', { name: 'Переслать' }));
+  const entries = await screen.findAllByRole('menuitem', { name: 'Вера' });
+  const faces = entries.map((entry) => entry.querySelector('svg')?.outerHTML);
+  expect(faces).toHaveLength(2);
+  expect(faces[0]).not.toBe(faces[1]);
+});
+
 test.each([
   ['the dialog', false, null],
   ['the chat, once its user has left the dialog with it', true, 'Не удалось переслать сообщение'],

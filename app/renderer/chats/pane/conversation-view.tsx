@@ -1,4 +1,4 @@
-import type { ChatParticipant, Reaction } from '@nadri/api-client';
+import type { Chat, ChatParticipant, Reaction } from '@nadri/api-client';
 import { deviceUnconfirmed, isKeyWaitingText } from '@nadri/shared/e2ee/enrollment-error';
 import { HardDrive, MessageSquare } from 'lucide-react';
 import { type ReactNode, use, useCallback, useEffect, useMemo, useState } from 'react';
@@ -27,6 +27,7 @@ import { Button } from '../../ui/button';
 import { EmptyState } from '../../ui/empty-state';
 import { Notice } from '../../ui/notice';
 import { Spinner } from '../../ui/spinner';
+import { ChatAvatar } from '../chat-avatar';
 import { useChats } from '../chats';
 import type { Conversation } from '../conversation/conversation';
 import { PREPARING_TEXT } from '../conversation/shown-conversation';
@@ -240,7 +241,13 @@ export function ConversationView({
         isPinned={(id) => pins.some(({ messageId }) => messageId === id)}
         pinBusyMessageId={pinBusyMessageId}
         quickReactions={() => quickReactionList(recentReactions.read(user.id), defaultQuickReactions)}
-        forwardTargets={() => otherChats.map((chat) => ({ id: chat.id, title: chatTitle(chat) }))}
+        forwardTargets={() =>
+          otherChats.map((chat) => ({
+            id: chat.id,
+            title: chatTitle(chat),
+            picture: <MenuPicture chat={chat} />,
+          }))
+        }
       >
         {isSavedOnly && <SavedOnlyNote />}
         <MediaViewerHost isGone={(id) => !hasAttachment(messages, id)}>
@@ -391,3 +398,9 @@ function ActionError({ conversation }: { conversation: Conversation }) {
     </div>
   );
 }
+
+const MenuPicture = ({ chat }: { chat: Chat }) => (
+  <span className={styles.menuPicture} aria-hidden="true">
+    <ChatAvatar chat={chat} />
+  </span>
+);

@@ -7,7 +7,7 @@ import {
   type PermissionOverride,
 } from '@nadri/api-client';
 import { searchForm } from '@nadri/shared/search-form';
-import { RefreshCw, Shield, UserRound } from 'lucide-react';
+import { RefreshCw, Shield } from 'lucide-react';
 import { type Ref, useCallback, useImperativeHandle, useMemo, useState } from 'react';
 import { Virtualizer } from 'virtua';
 import { useSignedIn } from '../../core/account-context';
@@ -21,7 +21,9 @@ import { type Rule, RuleChoice } from '../../ui/rule-choice';
 import { SearchField } from '../../ui/search-field';
 import { LoadingText } from '../../ui/skeleton';
 import { RoleText, Tag } from '../../ui/tag';
+import { UserAvatar } from '../../ui/user-avatar';
 import { useCommunities, useCommunitiesState } from '../communities-context';
+import { memberAvatarUrl } from '../members/members';
 import {
   channelPermissionLabels,
   overridePermissionGroups,
@@ -38,6 +40,8 @@ interface OverrideTarget {
   readonly label: string;
   readonly description: string;
   readonly color: string | null;
+  /** Of a member: several may have one name. */
+  readonly avatarUrl: string | null;
   /** Has all rights, whatever the rules. */
   readonly isOwner: boolean;
   /** Its rules are also the user's. */
@@ -176,19 +180,21 @@ export function PermissionOverridesEditor({
         label: isEveryone ? '@everyone' : name,
         description: isEveryone ? 'Все участники сообщества' : 'Роль сообщества',
         color,
+        avatarUrl: null,
         isEveryone,
         isOwner: false,
         isOwn: isEveryone || ownRoles.some((role) => role.id === id),
       })),
-      ...people.members.map(({ userId, displayName }) => ({
+      ...people.members.map((member) => ({
         type: 'member' as const,
-        id: userId,
-        label: displayName,
-        description: userId === ownerId ? 'Владелец сообщества' : 'Индивидуальные права',
+        id: member.userId,
+        label: member.displayName,
+        description: member.userId === ownerId ? 'Владелец сообщества' : 'Индивидуальные права',
         color: null,
+        avatarUrl: memberAvatarUrl(member),
         isEveryone: false,
-        isOwner: userId === ownerId,
-        isOwn: userId === user.id,
+        isOwner: member.userId === ownerId,
+        isOwn: member.userId === user.id,
       })),
     ];
   }, [people, ownerId, user.id]);
@@ -263,7 +269,11 @@ export function PermissionOverridesEditor({
                 disabled={target.isOwner}
                 onClick={() => setSelectedKey(keyOf(target))}
               >
-                {target.type === 'role' ? <Shield aria-hidden="true" /> : <UserRound aria-hidden="true" />}
+                {target.type === 'role' ? (
+                  <Shield aria-hidden="true" />
+                ) : (
+                  <UserAvatar userId={target.id} avatarUrl={target.avatarUrl} label="" size="sm" />
+                )}
                 <span>
                   <b>
                     {target.color ? (
