@@ -4,6 +4,8 @@ import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -43,13 +45,21 @@ function isDebianRoot() {
   return process.platform === 'linux' && process.getuid?.() === 0 && onPath('apt-get');
 }
 
+/** Waits while the system installs other packages, such as its updates: apt-get itself would fail. */
 async function aptGet(...args) {
-  const command = spawn('apt-get', ['-qq', ...args], {
-    stdio: ['ignore', 'ignore', 'inherit'],
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-  });
-  const [code] = await once(command, 'exit');
-  return code === 0;
+  for (let isWaiting = false; ; isWaiting = true) {
+    const command = spawn('apt-get', ['-qq', ...args], {
+      stdio: ['ignore', 'ignore', 'pipe'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C' },
+    });
+    const [problems, [code]] = await Promise.all([text(command.stderr), once(command, 'close')]);
+    if (!problems.includes('It is held by process')) {
+      process.stderr.write(problems);
+      return code === 0;
+    }
+    if (!isWaiting) console.log('Сейчас пакеты устанавливает другая программа. Ждём, пока она закончит…');
+    await pause(1_000);
+  }
 }
 
 async function installDebianPackages(needed, helpful) {
