@@ -4,7 +4,7 @@ import { startTestService, TestClient } from '@nadri/local-service/testing/clien
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { BrowserProfile } from './browser/browser';
-import { send, signIn, writeFirst } from './browser/signed-in';
+import { reload, send, signIn, writeFirst } from './browser/signed-in';
 
 let service: LocalService;
 const profiles = [new BrowserProfile(), new BrowserProfile()] as const;
@@ -60,7 +60,7 @@ it('lets nobody who may not write correct a message instead, whatever the servic
 });
 
 it('shows nobody that a message was read which the other one cannot see', async () => {
-  await igor.reload();
+  await reload(igor);
   await gate().waitFor();
   for (const text of ['Настя в больнице', 'Позвони врачу']) {
     await send(olga, text);
@@ -71,7 +71,7 @@ it('shows nobody that a message was read which the other one cannot see', async 
 });
 
 it('takes a deleted picture out of the open materials although the messages are not shown', async () => {
-  await igor.reload();
+  await reload(igor);
   await gate().waitFor();
   await igor.getByRole('button', { name: 'Открыть медиа, файлы и ссылки чата' }).click();
   await igor.getByRole('dialog').getByRole('button', { name: 'Открыть lake.jpg' }).waitFor();
@@ -83,6 +83,7 @@ it('takes a deleted picture out of the open materials although the messages are 
 
 it('keeps what was typed until its author may write again', async () => {
   await own.patch('/users/me/privacy', { messagePermission: 'everyone' });
-  await igor.reload();
+  await igor.keyboard.press('Escape');
+  await reload(igor);
   await expect.poll(() => igor.locator('main textarea').last().inputValue()).toBe('Ответь мне');
 });

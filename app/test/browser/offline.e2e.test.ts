@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { retryUntilReady } from '../protected-chats/retry-until-ready';
 import { keepRecoverySet, workspaceMenu } from '../support/application';
 import { BrowserDevice } from './browser-device';
+import { reload } from './signed-in';
 import { buildTestPages } from './test-pages';
 
 let pages: string;
@@ -53,8 +54,6 @@ async function untilChatsAreSaved(page: Page, count: number): Promise<void> {
     })
     .toContain(`чатов: ${count} из`);
   await page.keyboard.press('Escape');
-  // The browser goes back by what was opened, which a reload would cross.
-  await expect.poll(() => page.evaluate(() => history.state.nadriNavigation.layers)).toBe(0);
 }
 
 test('a chat that was read can be read without the service, and goes on when that is back', async () => {
@@ -74,7 +73,7 @@ test('a chat that was read can be read without the service, and goes on when tha
 
   await service.close();
   const freePort = await keepPort(service.origin);
-  await page.reload();
+  await reload(page);
   await noConnection(page).waitFor();
   await page.getByText('Сохранённые чаты на этом устройстве').waitFor();
   await page.getByText('Завтра в девять').last().waitFor();

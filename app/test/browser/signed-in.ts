@@ -1,6 +1,6 @@
 import { PASSWORD, type TestClient } from '@nadri/local-service/testing/client';
 import type { Page } from 'playwright-core';
-import { keepRecoverySet, logIn } from '../support/application';
+import { keepRecoverySet, logIn, waitUntil } from '../support/application';
 import type { BrowserProfile } from './browser';
 
 /** Signs in where nobody was. */
@@ -16,6 +16,13 @@ export async function send(page: Page, text: string): Promise<void> {
   await page.getByPlaceholder('Введите сообщение').fill(text);
   await page.getByRole('button', { name: 'Отправить сообщение' }).click();
   await page.locator('main').getByText(text.split('\n')[0]!).last().waitFor();
+}
+
+/** Loads the page again. No menu or dialog may be open: once it closes, the browser goes back, which would stop the loading. */
+export async function reload(page: Page): Promise<void> {
+  const isBack = () => page.evaluate<boolean>('history.state.nadriNavigation.layers === 0');
+  await waitUntil('the browser has gone back', isBack);
+  await page.reload();
 }
 
 /** Begins a protected chat from a wide window. */
