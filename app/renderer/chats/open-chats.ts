@@ -1,5 +1,6 @@
 import type { PartUploader, User } from '@nadri/api-client';
 import { callHistoryLabel } from '@nadri/shared/calls/call-record';
+import type { AttachmentUploadQueue } from '../attachments/uploads/attachment-upload-queue';
 import { readMessagePage } from '../content/plain-messages';
 import type { AccountPart } from '../core/account-part';
 import type { AccountServices } from '../core/account-services';
@@ -18,7 +19,6 @@ import type { PlatformAdapter } from '../platform/platform';
 import { ChatEvents } from './chat-events';
 import { ChatHistoryCache } from './chat-history-cache';
 import type { Chats } from './chats';
-import type { AttachmentUploads } from './composer/attachment-batch';
 import type { Composers } from './composer/composers';
 import { mergeOutboxIntoMessages } from './composer/outbox/merge-outbox';
 import { Writing } from './composer/writing';
@@ -52,7 +52,9 @@ export interface ChatsSurroundings {
   readonly runtime: CryptoRuntime;
   selfGroup(): SelfGroupTransport;
   /** Brings the files of plain chats to the service. */
-  readonly uploads: AttachmentUploads & { cancelAll(chatId: string): void };
+  readonly uploads: Pick<AttachmentUploadQueue, 'enqueue' | 'acknowledge'> & {
+    cancelAll(chatId: string): void;
+  };
   readonly uploadPart: PartUploader;
   /** With its community's, if the chat is a channel. */
   channelName(chatId: string): string | undefined;
@@ -113,6 +115,14 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
   });
   const readByOthers = new ReadByOthers(guardedLocalStorage, userId);
   const receipts = new ReadReceipts({ chatsApi, list });
+  const begunChanges = new BegunChanges({
+    userId,
+    runtime,
+    realtime,
+    protectedChats,
+    locks: navigator.locks,
+    goOn: (change, rest) => conversations.get(change.chatId).goOn(change, rest),
+  });
   const conversationServices: ConversationServices = {
     user: { id: userId, displayName: nameOfUser(user), avatarUrl: user.avatarUrl },
     baseUrl,
@@ -136,8 +146,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
       retry: (id) => writing.outbox.retry(id),
       discard: (chatId, id) => writing.outbox.discard(chatId, id),
     },
-    begin: (change) => begunChanges.begin(change),
-    forwardsCancelled: (chatId) => begunChanges.forwardsCancelled(chatId),
+    begunChanges,
     markRead: (...receipt) => receipts.mark(...receipt),
     isConnected: () => realtime.connected,
     joinChat: (chatId) => realtime.joinChat(chatId),
@@ -149,14 +158,6 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     (chatId) => new AccountConversation(chatId, conversationServices),
     Date.now,
   );
-  const begunChanges = new BegunChanges({
-    userId,
-    runtime,
-    realtime,
-    protectedChats,
-    locks: navigator.locks,
-    goOn: (change, note) => conversations.get(change.chatId).goOn(change, note),
-  });
   const writing: Writing = new Writing({
     userId,
     chatsApi,
@@ -241,7 +242,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     surroundings.plainHistoryPurged();
   });
   list.state.subscribe(({ chatCryptoModes, chats, changes }, before) => {
-    if (chats !== before.chats || changes !== before.changes) writing.files.chatsChanged();
+    if (chats !== before.chats || changes !== before.changes) writing.unconfirmed.chatsChanged();
     if (chats !== before.chats) writing.composers.chatsListed();
     if (chatCryptoModes === before.chatCryptoModes) return;
     for (const conversation of conversations.values()) conversation.followMode();
@@ -284,7 +285,7 @@ export function openChats(surroundings: ChatsSurroundings): AccountChats {
     conversation: (chatId) => conversations.get(chatId),
     composer: (target) => writing.composers.composer(target),
     composers: writing.composers,
-    files: writing.files,
+    unconfirmed: writing.unconfirmed,
     outbox: writing.outbox,
     drafts: writing.drafts,
     materials: (chatId) =>

@@ -6,9 +6,6 @@ import type { OfflineChats } from '../platform/browser/offline/offline-chats';
 
 const SAVE_AFTER_MS = 250;
 
-/** The list keeps a new message under the id that it had before it was sent, but only until it is closed. */
-const lastingId = ({ serverId, id }: Message) => serverId ?? id;
-
 /** Where the user stopped reading in each protected chat: a browser's pages are closed and reloaded all the time. */
 export class ReadingPositions implements AccountPart {
   private readonly positions = new Map<string, ReadingPosition>();
@@ -40,17 +37,16 @@ export class ReadingPositions implements AccountPart {
 
   /** For a list of the chat's messages that opens now. */
   placeIn(chatId: string, messages: () => readonly Message[]): ReadingPlace {
+    const isListed = ({ messageId }: ReadingPosition) => messages().some(({ id }) => id === messageId);
     return {
       loaded: this.loaded,
       start: () => {
         const position = this.positions.get(chatId);
-        const message = messages().find((one) => lastingId(one) === position?.messageId);
-        return position && message ? { ...position, messageId: message.id } : null;
+        return position && isListed(position) ? position : null;
       },
-      moved: (moved) => {
-        const first = messages().find(({ id }) => id === moved.messageId);
-        if (!first) return;
-        this.positions.set(chatId, { ...moved, messageId: lastingId(first) });
+      moved: (position) => {
+        if (!isListed(position)) return;
+        this.positions.set(chatId, position);
         this.unsaved.add(chatId);
         clearTimeout(this.timer);
         this.timer = setTimeout(this.save, SAVE_AFTER_MS);

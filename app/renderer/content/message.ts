@@ -27,8 +27,6 @@ export interface OutboxView {
  */
 export interface Message {
   id: string;
-  /** The service's id where `id` is still the one under which the message was first shown. */
-  serverId?: string;
   clientMessageId?: string;
   senderId: string;
   senderDisplayName?: string;

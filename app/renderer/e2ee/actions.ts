@@ -9,6 +9,7 @@ import { beforeClosing } from '../core/closing';
 import { UserError } from '../core/user-error';
 import type { Attachments } from './attachments';
 import type { DeviceLink } from './device-link';
+import { cancelledText } from './groups/conflicts';
 import type { Enrollment } from './groups/enrollment';
 import type { GroupLog } from './groups/group-log';
 import type { SendDetails } from './groups/sending';
@@ -32,9 +33,7 @@ interface ForwardData {
   snapshot: { sourceChatId?: string; sourceMessageId?: string };
 }
 
-interface CopyDetails {
-  /** For whom alone it is, in a chat of two. */
-  partnerId?: string | undefined;
+interface CopyDetails extends Pick<SendDetails, 'partnerId' | 'isWanted'> {
   /** The message as its user sees it, while its correction is still on its way. */
   corrected?: { textSource: string; contentFormat: ContentFormat } | undefined;
 }
@@ -51,15 +50,19 @@ export class Actions {
     private readonly enrollment: Enrollment,
   ) {}
 
-  /** Resolves once the service has taken the action. When that is interrupted, `isOnItsWay` says whether it still will. */
+  /**
+   * Resolves once the service has taken the action. When that is interrupted, `isOnItsWay` says whether it still will. `isWanted`
+   * is asked right before it is encrypted: its user may have taken it back since.
+   */
   async action(
     chatId: string,
     kind: MessageActionKind,
     targetMessageId: string,
     fields: Record<string, unknown> = {},
+    isWanted?: SendDetails['isWanted'],
   ): Promise<void> {
     try {
-      await this.link.withMetadataSnapshot(() => this.act(chatId, kind, targetMessageId, fields));
+      await this.link.withMetadataSnapshot(() => this.act(chatId, kind, targetMessageId, fields, isWanted));
     } catch (error) {
       const isStored =
         isCryptoNetworkError(error) &&
@@ -73,6 +76,7 @@ export class Actions {
     kind: MessageActionKind,
     targetMessageId: string,
     fields: Record<string, unknown>,
+    isWanted: SendDetails['isWanted'],
   ): Promise<void> {
     await this.log.rosters.assertContactSend(chatId);
     await this.log.sending.prepareChatSend(chatId);
@@ -100,13 +104,15 @@ export class Actions {
       clientEventId: crypto.randomUUID(),
       moderation: kind === 'pin' || kind === 'unpin' || (kind === 'delete' && isForeign),
     };
+    const deliver = (event: ApplicationPayload) =>
+      this.log.delivery.prepareAndDeliver(chatId, event, event.messageId, isWanted);
     try {
-      await this.log.delivery.prepareAndDeliver(chatId, payload);
+      await deliver(payload);
     } catch (error) {
       if (!(await this.log.delivery.takeBackOvertaken(chatId, payload.messageId))) throw error;
       await this.log.membership.reconcileMembership(chatId);
       const again = { ...payload, clientEventId: crypto.randomUUID() };
-      await this.log.delivery.prepareAndDeliver(chatId, again).catch(async (reason) => {
+      await deliver(again).catch(async (reason) => {
         // Its user reads that it has failed, and may do it again.
         await this.log.delivery.takeBackOvertaken(chatId, payload.messageId);
         throw reason;
@@ -127,7 +133,7 @@ export class Actions {
     attribution: unknown,
     // An id of its own, or an earlier unsent message with the same text would be taken for this one.
     copyId: string = crypto.randomUUID(),
-    { partnerId, corrected }: CopyDetails = {},
+    { corrected, ...sending }: CopyDetails = {},
   ): Promise<string> {
     const underWay = await this.copyUnderWay(targetChatId);
     const source = (await this.histories.history(sourceChatId)).find(
@@ -152,8 +158,7 @@ export class Actions {
     };
     const items: AttachmentItem[] = [];
     for (const envelope of source.attachments ?? []) items.push(await this.download(sourceChatId, envelope));
-    const data = { contentFormat, messageData, partnerId };
-    return this.sendCopy(targetChatId, copyId, textSource, data, items);
+    return this.sendCopy(targetChatId, copyId, textSource, { ...sending, contentFormat, messageData }, items);
   }
 
   /** When this fails, nothing goes out later but what a bad connection has held up. */
@@ -161,7 +166,7 @@ export class Actions {
     chatId: string,
     messageId: string,
     textSource: string,
-    data: Pick<SendDetails, 'contentFormat' | 'messageData' | 'partnerId'>,
+    data: Pick<SendDetails, 'contentFormat' | 'messageData' | 'partnerId' | 'isWanted'>,
     items: readonly AttachmentItem[] = [],
   ): Promise<string> {
     const details = { ...data, messageId };
@@ -174,6 +179,8 @@ export class Actions {
         await this.enrollment.resumeEnrollment(chatId, 'first message').catch((error) => {
           if (isCryptoNetworkError(error)) throw error;
         });
+      // For files nobody asks later: from here on their upload can be ended.
+      if ((await data.isWanted?.()) === false) throw new Error(cancelledText);
       return items.length
         ? await this.attachments.sendAttachments(chatId, textSource, items, details)
         : await this.log.sending.send(chatId, textSource, details);

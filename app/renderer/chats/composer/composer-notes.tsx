@@ -137,11 +137,8 @@ function ChatNotes({ chatId, composer, participants }: ChatNotesProps) {
   const canCancel = useStore(state, ({ pendingSendActive }) => pendingSendActive);
   // Its text must not go out again with the reply. The service reports deletions in plain chats only.
   const replyId = useStore(composer.state, ({ reply }) => reply?.messageId);
-  const isReplyGone = useStore(
-    state,
-    ({ messages }) =>
-      !!replyId &&
-      messages.some(({ id, serverId, isDeleted }) => isDeleted && (id === replyId || serverId === replyId)),
+  const isReplyGone = useStore(state, ({ messages }) =>
+    messages.some(({ id, isDeleted }) => isDeleted && id === replyId),
   );
   useEffect(() => {
     if (isReplyGone) composer.cancelReply();
@@ -173,7 +170,7 @@ function ChatNotes({ chatId, composer, participants }: ChatNotesProps) {
 
 /** Those of a page that has ended, which no dialog shows any more. */
 function FilesGoingOut({ chatId }: { chatId: string }) {
-  const records = useStore(useChats().files.state, (state) => state.records);
+  const records = useStore(useChats().unconfirmed.state, (state) => state.records);
   const left = records.filter((one) => one.chatId === chatId && one.state === 'left');
   if (left.length === 0) return null;
   return (

@@ -2,7 +2,7 @@ import { ApiError } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Message } from '../../content/message';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
-import { PendingChanges } from '../conversation/shown-messages';
+import { PendingChanges } from '../conversation/pending-changes';
 import { PlayedService } from './testing/played-service';
 import { noMessages, PlayedWindow, SAFE } from './testing/played-window';
 

@@ -1,4 +1,4 @@
-import { type Reaction, type ReplyQuote, RequestTimeoutError } from '@nadri/api-client';
+import { type ReplyQuote, RequestTimeoutError } from '@nadri/api-client';
 import { readAnswer, record } from '@nadri/api-client/reading';
 import { isMissedIncomingCall } from '@nadri/shared/calls/call-record';
 import { deviceRevoked } from '@nadri/shared/e2ee/enrollment-error';
@@ -6,27 +6,20 @@ import { reactionSpelling, recentReactions } from '../../content/emoji/recent-em
 import type { Message } from '../../content/message';
 import { pinnedMessage, readPlainMessage } from '../../content/plain-messages';
 import { SingleRun } from '../../core/single-run';
-import {
-  alreadySentText,
-  historyGoneText,
-  protectedTargetText,
-  withoutPromise,
-} from '../../core/user-error-message';
+import { UserError } from '../../core/user-error';
+import { alreadySentText, interruptedText, withoutPromise } from '../../core/user-error-message';
 import type { MessageActionKind } from '../../e2ee/actions';
 import { type Queue, runInOrder } from '../../e2ee/queues';
 import { errorText, isCryptoNetworkError, isOnItsWay } from '../../e2ee/transport-errors';
-import { isRetryable } from '../composer/outbox/outbox-delivery-queue';
-import type { BegunChange, ChosenMessage, Done } from './begun-changes';
+import type { BegunChange, ChosenMessage, NewChange, Rest } from './begun-changes';
 import type { Conversation } from './conversation';
+import type { ConversationServices } from './conversation-services';
+import { type Forward, Forwarding, isForwardable } from './forwarding';
 import { asDeleted } from './plain-history';
 import { ProtectedHistory } from './protected-history';
 import { PINS_FAILED_TEXT, ShownConversation } from './shown-conversation';
 
 const DELIVERY_CHECK_MS = 1_500;
-/** Of what was begun in a page that has ended, whatever fails longer than this is told to the user. */
-const GIVE_UP_MS = 24 * 3_600_000;
-/** Whoever forwards a message again later wants it there once more: the first try may have arrived after all. */
-const REPEATED_MS = 3_600_000;
 const NOT_FORWARDED_TEXT = 'Не удалось переслать сообщение';
 const MISSED = {
   title: 'Часть новых сообщений здесь не открыть',
@@ -38,20 +31,18 @@ const MISSED = {
 /** One chat of the account, with what the user does to its messages. */
 export class AccountConversation extends ShownConversation implements Conversation {
   private readonly changing: Queue = new Map();
-  /** Client ids of forwards that failed, so that a repeated one cannot arrive twice. */
-  private readonly unfinishedForwards = new Map<string, { readonly id: string; readonly at: number }>();
-  /** What is being forwarded, deleted or reacted to. */
+  private readonly forwarding = new Forwarding(this, this.services);
+  /** What is being forwarded or changed. */
   private readonly underWay = new Set<Promise<unknown>>();
-  private readonly changingPins = new Set<string>();
-  private isCheckingPending = false;
   private cancellations = 0;
   /** The chat had a badge when it was opened, and it isn't known yet whether its messages explain it. */
   private wasUnread = false;
   private readonly explaining = new SingleRun(() => this.explainBadge());
+  private readonly checkingPendingSend = new SingleRun(() => this.readPendingSend());
 
   /** Changes of a message go out in the order in which they were made; a protected chat makes one after the other. */
   inOrder<Result>(messageId: string, step: () => Promise<Result>): Promise<Result> {
-    return runInOrder(this.changing, this.plain ? messageId : this.chatId, step);
+    return this.follow(runInOrder(this.changing, this.plain ? messageId : this.chatId, step));
   }
 
   private follow<Result>(work: Promise<Result>): Promise<Result> {
@@ -71,9 +62,21 @@ export class AccountConversation extends ShownConversation implements Conversati
     return this.underWay.size > 0 || !this.pending.isEmpty || super.isInUse;
   }
 
-  private async act(kind: MessageActionKind, messageId: string, fields?: Record<string, unknown>) {
-    await this.services.protectedChats.action(this.chatId, kind, messageId, fields);
+  /** Makes the change if the chat is protected. Returns false in a plain one, where the service makes it. */
+  private async changeProtected(
+    kind: MessageActionKind,
+    messageId: string,
+    isCancelled: () => boolean,
+    fields?: Record<string, unknown>,
+  ): Promise<boolean> {
+    const { assertMayWrite, list, protectedChats } = this.services;
+    // While it waited for its turn.
+    if (isCancelled()) throw new UserError(interruptedText);
+    if (kind !== 'delete') await assertMayWrite?.(this.chatId);
+    if ((await list.cryptoMode(this.chatId)) === 'legacy_plain') return false;
+    await protectedChats.action(this.chatId, kind, messageId, fields, async () => !isCancelled());
     await this.readStored();
+    return true;
   }
 
   /** The store has an action or message as soon as the service has taken it. */
@@ -99,21 +102,20 @@ export class AccountConversation extends ShownConversation implements Conversati
       );
     do await new Promise((resolve) => setTimeout(resolve, DELIVERY_CHECK_MS));
     while (await isPending());
-    await this.readStored();
+    // Only the history says whether it has arrived, also that of a chat which nobody has opened yet.
+    await (this.isNeeded ? this.readStored() : this.load());
   }
 
+  /** The user takes back what is on its way, so nothing will have failed. */
   noteCancellation(): void {
     this.cancellations += 1;
-    this.services.forwardsCancelled(this.chatId);
+    this.services.begunChanges.takeBack(this.chatId);
   }
 
+  /** Returns a function that says whether the user has taken back what was on its way since then. */
   watchCancellation(): () => boolean {
     const before = this.cancellations;
     return () => this.cancellations !== before;
-  }
-
-  private async isPlainNow(): Promise<boolean> {
-    return (await this.services.list.cryptoMode(this.chatId)) === 'legacy_plain';
   }
 
   /** Shows changed fields at once; the returned function takes them back. Does nothing if the message is gone. */
@@ -157,7 +159,7 @@ export class AccountConversation extends ShownConversation implements Conversati
     return this.state.getState().messages.findLast(({ senderId, call, createdAt }) => {
       // A receipt is also for all that came before.
       if (withheldSince && (call || createdAt >= withheldSince)) return false;
-      return call ? isMissedIncomingCall(callOf(call), userId) : senderId !== userId;
+      return call ? isMissedIncomingCall(call, userId) : senderId !== userId;
     });
   }
 
@@ -165,9 +167,9 @@ export class AccountConversation extends ShownConversation implements Conversati
   private async sendReceipt(): Promise<boolean> {
     const { newestIncoming: incoming, history, services, chatId } = this;
     if (!incoming) return true;
-    const { id, serverId = id, call } = incoming;
+    const { id, call } = incoming;
     // The receipt for a message leaves calls unread, so a call is read with all that is in the chat.
-    return services.markRead(chatId, serverId, !!call, !!history.withheldSince);
+    return services.markRead(chatId, id, !!call, !!history.withheldSince);
   }
 
   /** Finds out whether the chat has unread messages that this device can never open. */
@@ -209,39 +211,30 @@ export class AccountConversation extends ShownConversation implements Conversati
     if (!isDeleted) await this.jumpTo(id);
   }
 
-  // Reactions, pins, deletion
+  // Reactions and pins
 
-  async toggleReaction(messageId: string, chosen: string): Promise<void> {
-    const message = this.find(messageId);
-    if (!message) return;
-    const present = (message.reactions ?? []).map((reaction) => reaction.emoji);
-    const emoji = reactionSpelling(chosen, present);
+  async toggleReaction(id: string, chosen: string): Promise<void> {
+    if (!this.find(id)) return;
+    const { chatId } = this;
     const { user, chatsApi } = this.services;
-    const id = message.serverId ?? message.id;
-    const hasReacted = () =>
-      !!this.find(messageId)?.reactions?.some((reaction) => reaction.emoji === emoji && reaction.me);
+    const reactions = () => this.find(id)?.reactions ?? [];
+    const present = reactions().map((reaction) => reaction.emoji);
+    const emoji = reactionSpelling(chosen, present);
+    const hasReacted = () => reactions().some((reaction) => reaction.emoji === emoji && reaction.me);
     const isRemoved = hasReacted();
     if (!isRemoved) recentReactions.record(user.id, emoji);
-    const person = { id: user.id, displayName: user.displayName, avatarUrl: user.avatarUrl ?? null };
-    const takeBack = this.pending.add([id], (shown) => ({
-      ...shown,
-      reactions: withReaction(shown.reactions ?? [], emoji, isRemoved, person),
-    }));
+    const takeBack = this.pending.add([id], (message) => withReaction(message, emoji, isRemoved, user));
     this.clearActionError();
     const isCancelled = this.watchCancellation();
     try {
-      const change = this.inOrder(id, async () => {
-        await this.services.assertMayWrite?.(this.chatId);
-        if (!(await this.isPlainNow())) {
-          await this.act('reaction', id, { emoji, operation: isRemoved ? 'remove' : 'toggle' });
-          return;
-        }
-        const { reactions } = await (isRemoved
-          ? chatsApi.removeReaction(this.chatId, id, emoji)
-          : chatsApi.addReaction(this.chatId, id, emoji));
-        this.plain?.edited(id, { reactions });
+      await this.inOrder(id, async () => {
+        const fields = { emoji, operation: isRemoved ? 'remove' : 'toggle' };
+        if (await this.changeProtected('reaction', id, isCancelled, fields)) return;
+        const answer = await (isRemoved
+          ? chatsApi.removeReaction(chatId, id, emoji)
+          : chatsApi.addReaction(chatId, id, emoji));
+        this.plain?.edited(id, { reactions: answer.reactions });
       });
-      await this.follow(change);
       takeBack();
     } catch (error) {
       await this.settle(error);
@@ -266,99 +259,132 @@ export class AccountConversation extends ShownConversation implements Conversati
     });
   }
 
-  async togglePin(messageId: string): Promise<void> {
-    const message = this.find(messageId);
-    const id = message?.serverId ?? messageId;
-    if (this.changingPins.has(id)) return;
-    this.changingPins.add(id);
-    const isPinnedNow = () => this.state.getState().pinnedMessages.some((pin) => pin.messageId === id);
-    const isPinned = isPinnedNow();
+  togglePin(messageId: string): Promise<void> {
+    return this.follow(this.changePin(messageId));
+  }
+
+  private async changePin(id: string): Promise<void> {
+    const { state, chatId } = this;
     const { chatsApi } = this.services;
-    this.clearActionError();
-    this.state.setState({ pinBusyMessageId: messageId });
+    const isBusy = () => state.getState().pinBusyMessageId === id;
+    if (isBusy()) return;
+    const isPinnedNow = () => state.getState().pinnedMessages.some((pin) => pin.messageId === id);
+    const isPinned = isPinnedNow();
+    const isCancelled = this.watchCancellation();
+    state.setState({ pinBusyMessageId: id, actionError: null });
     try {
-      await this.services.assertMayWrite?.(this.chatId);
-      if (!(await this.isPlainNow())) await this.act(isPinned ? 'unpin' : 'pin', id);
-      else if (isPinned) {
-        await chatsApi.unpinMessage(this.chatId, id);
+      if (await this.changeProtected(isPinned ? 'unpin' : 'pin', id, isCancelled)) return;
+      if (isPinned) {
+        await chatsApi.unpinMessage(chatId, id);
         this.plain?.unpinned(id);
       } else {
-        const pinned = record({ pinnedMessage });
-        const answer = await readAnswer(pinned, chatsApi.pinMessage(this.chatId, id));
+        const answer = await readAnswer(record({ pinnedMessage }), chatsApi.pinMessage(chatId, id));
         this.plain?.pinned(answer.pinnedMessage);
       }
     } catch (error) {
-      this.showErrorUntil(() => isPinnedNow() !== isPinned, PINS_FAILED_TEXT, error);
+      const isDone = () => isPinnedNow() !== isPinned;
+      if (!isCancelled()) this.showErrorUntil(isDone, PINS_FAILED_TEXT, error);
     } finally {
-      this.changingPins.delete(id);
-      if (this.state.getState().pinBusyMessageId === messageId) {
-        this.state.setState({ pinBusyMessageId: null });
-      }
+      if (isBusy()) state.setState({ pinBusyMessageId: null });
     }
   }
 
-  deleteMessages(messageIds: readonly string[]): Promise<readonly string[]> {
-    return this.follow(this.deleteAll(messageIds));
+  // Changes of several messages, which the next page goes on with
+
+  /** Goes on with what the user had begun in a page that has ended. */
+  goOn(change: BegunChange, rest: Rest): Promise<unknown> {
+    const { targetChatId } = change;
+    return this.follow<unknown>(
+      targetChatId ? this.forwardRest({ ...change, targetChatId }, rest) : this.deleteAll(change, rest),
+    );
   }
 
-  private async deleteAll(messageIds: readonly string[]): Promise<readonly string[]> {
-    this.clearActionError();
-    const failed: string[] = [];
-    const isCancelled = this.watchCancellation();
+  /** Does one message after the other. Returns those that have failed for good, and why. */
+  private async doEach(
+    messages: readonly ChosenMessage[],
+    rest: Rest,
+    step: (message: ChosenMessage) => Promise<void>,
+  ) {
+    const failed: ChosenMessage[] = [];
     let reason: unknown;
-    let isCutOff = false;
-    const deletions = [...new Set(messageIds)].map((messageId) => {
-      const message = this.find(messageId);
-      const id = message && (message.serverId ?? message.id);
-      return { messageId, id, takeBack: id ? this.pending.add([id], asDeleted) : () => {} };
-    });
-    const messages = deletions.flatMap(({ id }) => (id ? { id } : []));
-    const done = this.services.begin({ chatId: this.chatId, messages });
-    for (const { messageId, id, takeBack } of deletions) {
+    for (const message of messages) {
       try {
-        if (!id) throw new Error('Message not found');
-        // The user would wait as long again for each further message.
-        if (isCutOff) throw new RequestTimeoutError();
-        await this.inOrder(id, () => this.deleteOne(id));
+        await step(message);
+        rest.done(message);
       } catch (error) {
-        isCutOff ||= isUnanswered(error);
-        if (isOnItsWay(error) || isCancelled()) {
-          void this.settle(error).then(() => {
-            takeBack();
-            if (!isCancelled()) this.showUndeleted([messageId], error);
-          });
-          continue;
+        if (rest.isRetried(error)) {
+          if (this.services.isConnected()) continue;
+          // Each of the others would take as long to fail.
+          break;
         }
-        console.warn('[chats] a message could not be deleted', error);
-        failed.push(messageId);
+        failed.push(message);
         reason = error;
-      } finally {
-        // The next page must know of a failure that the user hasn't been told of.
-        if (id && !failed.includes(messageId)) done(id);
       }
-      takeBack();
     }
-    this.showUndeleted(failed, reason);
-    this.onceRead(reason, () => done(...messages.map(({ id }) => id)));
-    void this.services.list.refresh();
-    return failed;
+    // Their user may have taken them back meanwhile.
+    return { failed: failed.filter(rest.has), reason };
   }
 
   /**
-   * Calls the listener when no error waits any more for the user to come back to the chat: until then the next page tries again.
-   * On a device that is revoked, and may come back, none does.
+   * This page does nothing more about these messages. The next one tries again if their user hasn't come back by then to read
+   * that it has failed; on a device that is revoked, and may come back, none does.
    */
-  private onceRead(reason: unknown, listener: () => void): void {
+  private endFailed(failed: NewChange, rest: Rest, reason: unknown): void {
     const isUnread = () => !this.isShown && this.state.getState().actionError !== null;
-    if (!isUnread() || errorText(reason) === deviceRevoked) {
-      listener();
-      return;
+    if (isUnread() && errorText(reason) !== deviceRevoked) {
+      const unread = this.services.begunChanges.begin(failed);
+      const unsubscribe = this.state.subscribe(() => {
+        if (isUnread()) return;
+        unsubscribe();
+        unread.done(...failed.messages);
+      });
     }
-    const unsubscribe = this.state.subscribe(() => {
-      if (isUnread()) return;
-      unsubscribe();
-      listener();
+    rest.done(...failed.messages);
+  }
+
+  deleteMessages(messageIds: readonly string[]): Promise<readonly string[]> {
+    this.clearActionError();
+    const change = { chatId: this.chatId, messages: [...new Set(messageIds)].map((id) => ({ id })) };
+    return this.follow(this.deleteAll(change, this.services.begunChanges.begin(change)));
+  }
+
+  /** Returns the ids of those for which that has failed. */
+  private async deleteAll(change: NewChange, rest: Rest): Promise<readonly string[]> {
+    const { messages, failingSince } = change;
+    const isCancelled = this.watchCancellation();
+    const showDeleted = (ids: readonly string[]) => this.pending.add(ids, asDeleted);
+    // What has failed before may fail each minute: it would come and go.
+    const takeBack = failingSince ? () => {} : showDeleted(messages.map(({ id }) => id));
+    let isCutOff = false;
+    const { failed, reason } = await this.doEach(messages, rest, async ({ id }) => {
+      // The user would wait as long again for each further message.
+      if (isCutOff) throw new RequestTimeoutError();
+      try {
+        await this.inOrder(id, () => this.deleteOne(id, isCancelled));
+      } catch (error) {
+        isCutOff = isUnanswered(error) && !rest.isTakenOver;
+        if (!isOnItsWay(error)) throw error;
+        const takeBackOne = showDeleted([id]);
+        void this.settle(error).then(() => {
+          takeBackOne();
+          if (!isCancelled()) this.showUndeleted([id], error);
+        });
+      }
     });
+    takeBack();
+    void this.services.list.refresh();
+    const ids = failed.map(({ id }) => id);
+    if (ids.length > 0) {
+      this.showUndeleted(ids, reason);
+      this.endFailed({ ...change, messages: failed }, rest, reason);
+    }
+    return ids;
+  }
+
+  private async deleteOne(id: string, isCancelled: () => boolean): Promise<void> {
+    if (await this.changeProtected('delete', id, isCancelled)) return;
+    await this.services.chatsApi.deleteMessage(this.chatId, id);
+    this.plain?.deleted(id);
   }
 
   private showUndeleted(messageIds: readonly string[], reason: unknown): void {
@@ -367,14 +393,6 @@ export class AccountConversation extends ShownConversation implements Conversati
     this.showErrorUntil(isDone, `Не удалось удалить ${what}`, reason);
   }
 
-  private async deleteOne(id: string): Promise<void> {
-    if (!(await this.isPlainNow())) return this.act('delete', id);
-    await this.services.chatsApi.deleteMessage(this.chatId, id);
-    this.plain?.deleted(id);
-  }
-
-  // Forwarding
-
   forward(...request: Parameters<Conversation['forward']>): Promise<void> {
     return this.follow(this.forwardAll(...request));
   }
@@ -382,137 +400,46 @@ export class AccountConversation extends ShownConversation implements Conversati
   private async forwardAll(
     ...[messageIds, targetChatId, nameOf]: Parameters<Conversation['forward']>
   ): Promise<void> {
-    const { list, refreshChat } = this.services;
-    const keyOf = (id: string) => forwardKey(targetChatId, id);
+    const { list, begunChanges, refreshChat } = this.services;
     const messages = messageIds
       .flatMap((id) => this.find(id) ?? [])
       .filter(isForwardable)
-      .map((message) => {
-        const { id, serverId = id, senderId, text, contentFormat, attachments } = message;
-        const stored = this.history.messages.find((one) => (one.serverId ?? one.id) === serverId);
-        // The protected store has the others.
-        const isTextNeeded = !!this.plain || (stored && stored.text !== text);
-        const failed = this.unfinishedForwards.get(keyOf(serverId));
-        const isRepeated = failed && Date.now() - failed.at < REPEATED_MS;
-        const copyId = isRepeated ? failed.id : crypto.randomUUID();
-        this.unfinishedForwards.set(keyOf(serverId), { id: copyId, at: Date.now() });
-        const content = isTextNeeded && { text, contentFormat };
-        const copy = { id: copyId, senderId, senderName: nameOf(message), hasFiles: !!attachments?.length };
-        return { id: serverId, copy: { ...copy, ...content } };
-      });
+      .map((message) => this.forwarding.choose(message, targetChatId, nameOf(message)));
     // The service may give the chat to somebody else before all are out.
-    const partnerId = list.partnerOf(targetChatId);
-    const done = this.services.begin({ chatId: this.chatId, targetChatId, partnerId, messages });
-    let reason: unknown;
+    const change = { chatId: this.chatId, targetChatId, partnerId: list.partnerOf(targetChatId), messages };
+    const rest = begunChanges.begin(change);
     try {
       for (const message of messages) {
-        await this.forwardOne(message, targetChatId, partnerId);
-        done(message.id);
-        this.unfinishedForwards.delete(keyOf(message.id));
-        const shownId = this.find(message.id)?.id;
+        await this.forwarding.forward(message, change, rest);
+        rest.done(message);
         this.state.setState(({ selectedMessageIds }) => ({
-          selectedMessageIds: selectedMessageIds.filter((one) => one !== message.id && one !== shownId),
+          selectedMessageIds: selectedMessageIds.filter((id) => id !== message.id),
         }));
       }
-    } catch (error) {
-      reason = error;
-      if (!this.isShown) this.showActionError(NOT_FORWARDED_TEXT, withoutPromise(error));
-      throw withoutPromise(error);
+    } catch (failure) {
+      const error = withoutPromise(failure);
+      if (!this.isShown) this.showActionError(NOT_FORWARDED_TEXT, error);
+      this.endFailed({ ...change, messages: messages.filter(rest.has) }, rest, failure);
+      throw error;
     } finally {
-      this.onceRead(reason, () => done(...messages.map(({ id }) => id)));
       refreshChat(targetChatId);
       void list.refresh();
     }
   }
 
-  private async forwardOne(
-    { id, copy }: ChosenMessage,
-    targetChatId: string,
-    partnerId: string | undefined,
-  ): Promise<void> {
-    if (!copy) return;
-    const { list, chatsApi, protectedChats, legacyHistory } = this.services;
-    const wasPlain = !!this.plain;
-    const [source, target] = await Promise.all([list.cryptoMode(this.chatId), list.cryptoMode(targetChatId)]);
-    if (wasPlain && (legacyHistory.purged || source !== 'legacy_plain')) throw new Error(historyGoneText);
-    if (source === 'legacy_plain' && target === 'legacy_plain') {
-      // The service must have the corrections that the user sees.
-      await this.inOrder(id, async () => {});
-      await chatsApi.forwardMessage(this.chatId, id, targetChatId, copy.id);
-      return;
-    }
-    const { senderId, senderName, text, contentFormat = 'plain' } = copy;
-    const attribution = { senderId, senderDisplayName: senderName || 'Пользователь' };
-    if (target === 'legacy_plain') throw new Error(protectedTargetText);
-    if (source !== 'legacy_plain') {
-      const corrected = text === undefined ? undefined : { textSource: text ?? '', contentFormat };
-      const details = { partnerId, corrected };
-      await protectedChats.forward(this.chatId, id, targetChatId, attribution, copy.id, details);
-      return;
-    }
-    if (copy.hasFiles) throw new Error(protectedTargetText);
-    const snapshot = { textSource: text ?? '', contentFormat };
-    const messageData = { forward: { snapshot, attribution } };
-    const data = { contentFormat, messageData, partnerId };
-    await protectedChats.sendCopy(targetChatId, copy.id, text ?? '', data);
-  }
-
-  /** Goes on with what the user had begun in a page that has ended. */
-  goOn(change: BegunChange, done: Done): Promise<void> {
-    return this.follow(this.finish(change, done));
-  }
-
-  private async finish(change: BegunChange, done: Done): Promise<void> {
-    const { messages, targetChatId, partnerId, failingSince } = change;
-    const showDeleted = (ids: readonly string[]) =>
-      targetChatId ? () => {} : this.pending.add(ids, asDeleted);
-    // What has failed before may fail each minute: it would come and go.
-    const takeBack = failingSince ? () => {} : showDeleted(messages.map(({ id }) => id));
-    const isLastTry = !!failingSince && Date.now() - failingSince >= GIVE_UP_MS;
-    // Nothing shows that it is still to be forwarded, and its user may do it again.
-    for (const { id, copy } of messages) {
-      if (!targetChatId || !copy) continue;
-      this.unfinishedForwards.set(forwardKey(targetChatId, id), { id: copy.id, at: Date.now() });
-    }
-    const failed: string[] = [];
-    let reason: unknown;
-    for (const message of messages) {
-      try {
-        await (targetChatId
-          ? this.forwardOne(message, targetChatId, partnerId)
-          : this.inOrder(message.id, () => this.deleteOne(message.id)));
-        if (targetChatId) this.unfinishedForwards.delete(forwardKey(targetChatId, message.id));
-      } catch (error) {
-        // Their user has taken them back meanwhile.
-        if (done().length === 0) return;
-        if (isOnItsWay(error)) {
-          const takeBackOne = showDeleted([message.id]);
-          void this.settle(error).then(takeBackOne);
-        } else if (isRetryable(error, true) && !isLastTry) {
-          if (this.services.isConnected()) continue;
-          // Each of the others would take as long to fail.
-          break;
-        } else {
-          failed.push(message.id);
-          reason = error;
-          continue;
-        }
-      }
-      done(message.id);
-    }
-    takeBack();
-    if (targetChatId) this.services.refreshChat(targetChatId);
+  private async forwardRest(change: Forward, rest: Rest): Promise<void> {
+    const { list, refreshChat } = this.services;
+    const { messages, targetChatId } = change;
+    const { failed, reason } = await this.doEach(messages, rest, (message) =>
+      this.forwarding.forward(message, change, rest),
+    );
+    refreshChat(targetChatId);
     if (failed.length === 0) return;
-    if (targetChatId) {
-      const title = this.services.list.find(targetChatId)?.title;
-      // Its user chose the chat perhaps days ago.
-      const text = title ? `${NOT_FORWARDED_TEXT} в чат «${title}»` : NOT_FORWARDED_TEXT;
-      this.showActionError(text, withoutPromise(reason));
-    } else this.showUndeleted(failed, reason);
-    const unread = messages.filter(({ id }) => failed.includes(id));
-    const read = this.services.begin({ chatId: this.chatId, targetChatId, partnerId, messages: unread });
-    this.onceRead(reason, () => read(...failed));
-    done(...failed);
+    const title = list.find(targetChatId)?.title;
+    // Its user chose the chat perhaps days ago.
+    const text = title ? `${NOT_FORWARDED_TEXT} в чат «${title}»` : NOT_FORWARDED_TEXT;
+    this.showActionError(text, withoutPromise(reason));
+    this.endFailed({ ...change, messages: failed }, rest, reason);
   }
 
   // Messages on their way out
@@ -537,59 +464,38 @@ export class AccountConversation extends ShownConversation implements Conversati
   }
 
   /** Whether the chat has a protected message that is not out yet. */
-  async checkPendingSend(): Promise<void> {
-    if (this.isCheckingPending) return;
-    if (this.state.getState().cryptoMode !== 'e2ee_required') {
-      this.setPendingSend(false);
-      return;
-    }
-    this.isCheckingPending = true;
-    try {
-      this.setPendingSend((await this.services.protectedChats.pendingStatus(this.chatId)).pending);
-    } catch {
-      // The next check comes soon.
-    } finally {
-      this.isCheckingPending = false;
-    }
+  checkPendingSend(): Promise<void> {
+    return this.checkingPendingSend.join();
   }
 
-  private setPendingSend(pendingSendActive: boolean): void {
-    if (this.state.getState().pendingSendActive !== pendingSendActive) {
-      this.state.setState({ pendingSendActive });
+  private async readPendingSend(): Promise<void> {
+    const { state, chatId } = this;
+    const isProtected = state.getState().cryptoMode === 'e2ee_required';
+    try {
+      const pendingSendActive =
+        isProtected && (await this.services.protectedChats.pendingStatus(chatId)).pending;
+      if (state.getState().pendingSendActive !== pendingSendActive) state.setState({ pendingSendActive });
+    } catch {
+      // The next check comes soon.
     }
   }
 }
 
-const forwardKey = (targetChatId: string, messageId: string): string => `${targetChatId}:${messageId}`;
-
 const isUnanswered = (error: unknown): boolean =>
   isCryptoNetworkError(error) || (error instanceof Error && error.name.endsWith('TimeoutError'));
 
-const callOf = ({ endedAt, ...call }: NonNullable<Message['call']>) => ({
-  ...call,
-  ...(endedAt && { endedAt }),
-});
-
-const isForwardable = ({ isDeleted, status, outbox, call }: Message) =>
-  !isDeleted &&
-  !call &&
-  status !== 'sending' &&
-  status !== 'error' &&
-  (!outbox || outbox.state === 'accepted');
-
+/** The message once the user has reacted, or taken that back. */
 function withReaction(
-  reactions: readonly Reaction[],
+  message: Message,
   emoji: string,
   isRemoved: boolean,
-  person: Reaction['users'][number],
-): Reaction[] {
+  { id, displayName, avatarUrl = null }: ConversationServices['user'],
+): Message {
+  const { reactions = [] } = message;
   const current = reactions.find((reaction) => reaction.emoji === emoji);
-  const others = (current?.users ?? []).filter(({ id }) => id !== person.id);
-  const users = isRemoved ? others : [...others, person];
+  const others = (current?.users ?? []).filter((user) => user.id !== id);
+  const users = isRemoved ? others : [...others, { id, displayName, avatarUrl }];
   const next = { emoji, count: users.length, me: !isRemoved, users };
-  if (!current) return isRemoved ? [...reactions] : [...reactions, next];
-  return reactions.flatMap((reaction) => {
-    if (reaction !== current) return [reaction];
-    return users.length > 0 ? [next] : [];
-  });
+  const changed = current ? reactions.map((one) => (one === current ? next : one)) : [...reactions, next];
+  return { ...message, reactions: changed.filter(({ count }) => count > 0) };
 }

@@ -1,4 +1,4 @@
-import { ApiError } from '@nadri/api-client';
+import { ApiError, RequestTimeoutError } from '@nadri/api-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { onItsWay } from '../../e2ee/transport-errors';
 import { ChatHistoryCache } from '../chat-history-cache';
@@ -40,13 +40,9 @@ async function play() {
         connected: true,
       } as never,
       protectedChats: { unsentMessages: async () => [...held] },
-      goOn: (change, done) => cache.get(change.chatId).goOn(change, done),
+      goOn: (change, rest) => cache.get(change.chatId).goOn(change, rest),
     });
-    const services = {
-      ...service.services,
-      begin: changes.begin.bind(changes),
-      forwardsCancelled: changes.forwardsCancelled.bind(changes),
-    };
+    const services = { ...service.services, begunChanges: changes };
     const cache = new ChatHistoryCache((id) => new AccountConversation(id, services), Date.now);
     const jury = () => cache.get('jury');
     await jury().load();
@@ -161,6 +157,25 @@ test('a message that cannot be deleted keeps no other waiting, and is given up a
   await vi.waitFor(() => expect(isForgotten()).toBe(true));
 });
 
+test('a deletion that the service does not answer after a day takes no other with it', async () => {
+  const { service, openPage, deleteMessage, deleted } = await play();
+  const first = await openPage();
+  deleteMessage.mockImplementationOnce(noAnswer);
+  void first.conversation.deleteMessages(['m1', 'm2']);
+  await aMoment();
+  first.close();
+  service.connected = false;
+  deleteMessage.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  const second = await openPage();
+  second.connect();
+  await aMoment();
+  vi.setSystemTime(Date.now() + 25 * 3_600_000);
+  deleteMessage.mockRejectedValueOnce(new RequestTimeoutError());
+  second.connect();
+  await vi.waitFor(() => expect(second.error()?.title).toBe('Не удалось удалить сообщение'));
+  expect(deleted()).toEqual(['m1', 'm1', 'm1', 'm2']);
+});
+
 test('a failure that its user was not told of in time is no end', async () => {
   const { openPage, deleteMessage, deleted, isForgotten } = await play();
   const first = await openPage();
@@ -229,6 +244,58 @@ test('a message stays deleted on screen while its deletion is on its way, whatev
   second.connect();
   await vi.waitFor(() => expect(second.error()?.title).toBe('Не удалось удалить сообщение'));
   expect(second.shownAsDeleted()).toEqual(['m1']);
+});
+
+test('a deletion that a page has taken over is told when it has been on its way and failed after all', async () => {
+  const { service, openPage, deleteMessage } = await play();
+  Object.assign(service.protectedChats, { pendingStatus: async () => ({ pending: false }) });
+  const first = await openPage();
+  deleteMessage.mockImplementationOnce(noAnswer);
+  void first.conversation.deleteMessages(['m1']);
+  await aMoment();
+  first.close();
+  deleteMessage.mockRejectedValueOnce(onItsWay(new Error('offline')));
+  const second = await openPage();
+  second.connect();
+  await vi.waitFor(() => expect(second.error()?.title).toBe('Не удалось удалить сообщение'), 3_000);
+  expect(second.shownAsDeleted()).toEqual([]);
+});
+
+test('a deletion that its user takes back while the next page goes on with it is not tried again', async () => {
+  const { openPage, deleteMessage, deleted, isForgotten } = await play();
+  const first = await openPage();
+  deleteMessage.mockImplementationOnce(noAnswer);
+  void first.conversation.deleteMessages(['m1']);
+  await aMoment();
+  first.close();
+  let fail = (_: Error) => {};
+  deleteMessage.mockImplementationOnce(() => new Promise((_, reject) => (fail = reject)));
+  const second = await openPage();
+  second.connect();
+  await vi.waitFor(() => expect(deleted()).toHaveLength(2));
+  second.conversation.noteCancellation();
+  fail(new ApiError('Bad gateway', 502));
+  await vi.waitFor(() => expect(isForgotten()).toBe(true));
+  expect(second.error()).toBeNull();
+});
+
+test('a deletion that its user takes back while it waits for a connection is not made with the next one', async () => {
+  const { service, openPage, deleteMessage, deleted, isForgotten } = await play();
+  const first = await openPage();
+  deleteMessage.mockImplementationOnce(noAnswer);
+  void first.conversation.deleteMessages(['m1', 'm2']);
+  await aMoment();
+  first.close();
+  service.connected = false;
+  deleteMessage.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  const second = await openPage();
+  second.connect();
+  await vi.waitFor(() => expect(deleted()).toEqual(['m1', 'm1']));
+  await aMoment();
+  second.conversation.noteCancellation();
+  second.connect();
+  await vi.waitFor(() => expect(isForgotten()).toBe(true));
+  expect(deleted()).toEqual(['m1', 'm1']);
 });
 
 test('a message whose deletion fails again and again does not come and go', async () => {
@@ -329,12 +396,21 @@ test.each(['delete', 'forward'])(
   },
 );
 
-test.each([1, 2])(
-  'what its user takes back in the other chat while page %i forwards it is sent by no later one',
-  async (pages) => {
+test.each([
+  [1, 'arrives'],
+  [1, 'fails'],
+  [2, 'arrives'],
+  [2, 'fails'],
+] as const)(
+  'what its user takes back in the other chat while page %i forwards it stays unsent, also when the first message %s',
+  async (pages, end) => {
     const { openPage, forwardMessage, forwarded } = await play();
-    let fail = (_: Error) => {};
-    forwardMessage.mockImplementation(() => new Promise((_, reject) => (fail = reject)));
+    let answer = () => {};
+    const response = () =>
+      new Promise<object>((arrive, fail) => {
+        answer = () => (end === 'arrives' ? arrive({}) : fail(new TypeError('Failed to fetch')));
+      });
+    forwardMessage.mockImplementation(response);
     let page = await openPage();
     page.conversation.forward(['m1', 'm2'], 'show', () => 'Борис').catch(() => {});
     await aMoment();
@@ -345,12 +421,12 @@ test.each([1, 2])(
       await aMoment();
     }
     page.cache.get('show').noteCancellation();
-    fail(new TypeError('Failed to fetch'));
+    answer();
     await aMoment();
     page.close();
     (await openPage()).connect();
     await aMoment();
-    expect(forwarded()).toHaveLength(pages);
+    expect(forwarded().map(([id]) => id)).toEqual(Array(pages).fill('m1'));
   },
 );
 
@@ -370,6 +446,21 @@ test('whoever forwards anew what a page that has ended was forwarding sends no s
   await conversation.forward(['m1'], 'show', () => 'Борис');
   vi.advanceTimersByTime(60_000);
   await vi.waitFor(() => expect(forwarded()).toHaveLength(4));
+  expect(new Set(forwarded().map(([, copyId]) => copyId)).size).toBe(1);
+});
+
+test('whoever forwards anew before the restarted application has its live connection sends no second copy when that comes', async () => {
+  const { openPage, forwardMessage, forwarded } = await play();
+  const first = await openPage();
+  forwardMessage.mockImplementationOnce(noAnswer);
+  void first.conversation.forward(['m1'], 'show', () => 'Борис');
+  await aMoment();
+  first.close();
+  const { conversation, connect } = await openPage();
+  await conversation.forward(['m1'], 'show', () => 'Борис');
+  // A company's network may keep it away until its user is home.
+  connect();
+  await vi.waitFor(() => expect(forwarded()).toHaveLength(3));
   expect(new Set(forwarded().map(([, copyId]) => copyId)).size).toBe(1);
 });
 

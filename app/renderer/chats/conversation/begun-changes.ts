@@ -4,9 +4,12 @@ import type { RealtimeClient } from '../../core/realtime-client';
 import { subscribeRealtime } from '../../core/realtime-subscription';
 import { SingleRuns } from '../../core/single-run';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
+import { isRetryable } from '../composer/outbox/outbox-delivery-queue';
 import { PageRecords, type PageRecordsServices } from '../page-records';
 
 const TRY_AGAIN_MS = 60_000;
+/** Whatever fails longer than this is told to the user. */
+const GIVE_UP_MS = 24 * 3_600_000;
 
 /** A message that is to be deleted or forwarded. */
 export interface ChosenMessage {
@@ -16,7 +19,7 @@ export interface ChosenMessage {
 }
 
 /** What is needed to forward a message; its text only if the protected store doesn't have it. */
-interface MessageCopy extends Partial<Pick<Message, 'text' | 'contentFormat'>> {
+export interface MessageCopy extends Partial<Pick<Message, 'text' | 'contentFormat'>> {
   /** Its own, so that a repeated try makes no second one. */
   readonly id: string;
   readonly senderId: string;
@@ -37,14 +40,24 @@ export interface BegunChange {
   readonly failingSince?: number;
 }
 
-/** Called with the messages for which nothing is left to do, also because it has failed for good. Returns the others. */
-export type Done = (...messageIds: string[]) => readonly ChosenMessage[];
+export type NewChange = Omit<BegunChange, 'id' | 'pageId'>;
+
+/** What is left to do of a change. */
+export interface Rest {
+  /** The page that has begun it has ended, so nobody waits for it. */
+  readonly isTakenOver: boolean;
+  has(message: ChosenMessage): boolean;
+  /** Nothing is left to do for these messages, also because it has failed for good. */
+  done(...messages: readonly ChosenMessage[]): void;
+  /** This page tries again by itself after the failure, so there is nothing to tell the user yet. */
+  isRetried(error: unknown): boolean;
+}
 
 interface BegunChangesServices extends PageRecordsServices {
   readonly realtime: Pick<RealtimeClient, 'on' | 'off' | 'connected'>;
   readonly protectedChats: Pick<ProtectedChats, 'unsentMessages'>;
   /** Never fails. What isn't done afterwards is tried again. */
-  goOn(change: BegunChange, done: Done): Promise<void>;
+  goOn(change: BegunChange, rest: Rest): Promise<unknown>;
 }
 
 /**
@@ -106,26 +119,42 @@ export class BegunChanges implements AccountPart {
     this.stored.signedOut();
   }
 
-  begin(change: Pick<BegunChange, 'chatId' | 'targetChatId' | 'partnerId' | 'messages'>): Done {
-    const id = crypto.randomUUID();
-    this.keep({ ...change, id, pageId: this.stored.pageId });
-    return this.doneOf(id);
+  /** What has failed before gets another day. */
+  begin({ chatId, targetChatId, partnerId, messages }: NewChange): Rest {
+    const change = { id: crypto.randomUUID(), pageId: this.stored.pageId };
+    this.keep({ ...change, chatId, targetChatId, partnerId, messages });
+    return this.restOf(change.id);
   }
 
-  /** The user has taken back what was on its way to the chat: no page may forward it there again. */
-  forwardsCancelled(chatId: string): void {
+  /** The id of the copy that is still to be forwarded there: whoever forwards the message again means the same one. */
+  copyIdOf(chatId: string, targetChatId: string, messageId: string): string | undefined {
+    return [...this.changes.values()]
+      .filter((change) => change.chatId === chatId && change.targetChatId === targetChatId)
+      .flatMap(({ messages }) => messages)
+      .find(({ id }) => id === messageId)?.copy?.id;
+  }
+
+  /** Nothing more is deleted in the chat or forwarded to it, by this page or the next one. */
+  takeBack(chatId: string): void {
     for (const change of this.changes.values()) {
-      if (change.targetChatId === chatId) this.keep({ ...change, messages: [] });
+      if ((change.targetChatId ?? change.chatId) === chatId) this.keep({ ...change, messages: [] });
     }
   }
 
-  private doneOf(id: string): Done {
-    return (...messageIds) => {
-      const change = this.changes.get(id);
-      if (!change) return [];
-      const messages = change.messages.filter((message) => !messageIds.includes(message.id));
-      if (messageIds.length > 0) this.keep({ ...change, messages });
-      return messages;
+  private restOf(id: string): Rest {
+    const isTakenOver = this.left.has(id);
+    return {
+      isTakenOver,
+      has: (message) => !!this.changes.get(id)?.messages.includes(message),
+      done: (...messages) => {
+        const change = this.changes.get(id);
+        if (change)
+          this.keep({ ...change, messages: change.messages.filter((one) => !messages.includes(one)) });
+      },
+      isRetried: (error) => {
+        const { failingSince = Date.now() } = this.changes.get(id) ?? {};
+        return isTakenOver && Date.now() - failingSince < GIVE_UP_MS && isRetryable(error, true);
+      },
     };
   }
 
@@ -143,7 +172,7 @@ export class BegunChanges implements AccountPart {
     const change = this.changes.get(id);
     // An earlier try was enough.
     if (!change) return;
-    await this.services.goOn(change, this.doneOf(id));
+    await this.services.goOn(change, this.restOf(id));
     const rest = this.changes.get(id);
     if (!rest) return;
     const { messages } = await this.withoutHeld(rest).catch(() => rest);

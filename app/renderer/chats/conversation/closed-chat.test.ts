@@ -22,5 +22,6 @@ test('nothing but a deletion goes to somebody who has closed their chat, though 
     actionError: { reason: 'Переписка закрыта.' },
   });
   await conversation.deleteMessages([message!.id]);
-  expect(service.protectedChats.action.mock.calls).toEqual([['olga', 'delete', message!.id, undefined]]);
+  const actions = service.protectedChats.action.mock.calls.map((call: unknown[]) => call.slice(0, 3));
+  expect(actions).toEqual([['olga', 'delete', message!.id]]);
 });

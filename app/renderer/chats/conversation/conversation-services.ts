@@ -70,9 +70,7 @@ export interface ConversationServices {
   readonly legacyHistory: { readonly purged: boolean };
   readonly readByOthers: Pick<ReadByOthers, 'get'>;
   readonly unsent: UnsentMessages;
-  /** Should the page end before it is done, the next one goes on with it. */
-  readonly begin: BegunChanges['begin'];
-  readonly forwardsCancelled: BegunChanges['forwardsCancelled'];
+  readonly begunChanges: Pick<BegunChanges, 'begin' | 'copyIdOf' | 'takeBack'>;
   /**
    * Lets the others know what the user has seen last; with `isAll`, that everything in the chat is read. With `isRestUnread`
    * the chat keeps its badge. Returns whether the service has it.

@@ -1,9 +1,11 @@
 import { RequestTimeoutError } from '@nadri/api-client';
 import { ChatWaitingError, enrollmentKeyWaiting, newCodeWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { emptyDraftValue } from '../../content/draft-value';
 import { readPlainMessage } from '../../content/plain-messages';
 import { chatNotReadyText } from '../../core/user-error-message';
-import { cryptoNetworkError } from '../../e2ee/transport-errors';
+import type { ProtectedChats } from '../../e2ee/protected-chats';
+import { cryptoNetworkError, onItsWay } from '../../e2ee/transport-errors';
 import { Corrections } from '../composer/corrections';
 import { writtenIn } from '../composer/written';
 import { listed, minutes, PlayedService, record, row, timeOf, userId } from '../testing/played-chats';
@@ -434,6 +436,20 @@ test('the failure of a reaction is forgotten once it is there, was clicked again
   expect(error()).toBeNull();
 });
 
+test('a reaction that waits for its turn is not sent once the user has taken back what is on its way', async () => {
+  const { service, conversation } = await openPlain(1);
+  await conversation.load();
+  let answer = () => {};
+  const earlier = new Promise<void>((resolve) => (answer = resolve));
+  void conversation.inOrder('m1', () => earlier);
+  const reacting = conversation.toggleReaction('m1', '🔥');
+  conversation.noteCancellation();
+  answer();
+  await reacting;
+  expect(service.chatsApi.addReaction).not.toHaveBeenCalled();
+  expect(conversation.find('m1')?.reactions ?? []).toEqual([]);
+});
+
 test('messages that could not be deleted come back', async () => {
   const { service, conversation } = await openPlain(5);
   await conversation.load();
@@ -475,6 +491,42 @@ test.each(['legacy_plain', 'e2ee_required'] as const)(
     expect(actionError?.title).toBe('Не удалось удалить сообщения (20)');
   },
 );
+
+test.each(['deletion', 'forward'])(
+  'a %s that is still being prepared is not sent once its user has taken it back',
+  async (kind) => {
+    const service = new PlayedService(listed('chat', 'e2ee_required'), listed('other', 'e2ee_required'));
+    service.history = [row(1)];
+    const conversation = await service.open('chat');
+    const target = kind === 'deletion' ? conversation : await service.open('other');
+    await conversation.load();
+    const send = vi.fn();
+    const prepare = async (isWanted?: () => Promise<boolean>) => {
+      target.noteCancellation();
+      if ((await isWanted?.()) === false) throw new Error('cancelled');
+      send();
+    };
+    const action = (...[, , , , isWanted]: Parameters<ProtectedChats['action']>) => prepare(isWanted);
+    const forward = (...[, , , , , data]: Parameters<ProtectedChats['forward']>) => prepare(data?.isWanted);
+    Object.assign(service.protectedChats, { action, forward });
+    if (kind === 'deletion') expect(await conversation.deleteMessages(['m1'])).toEqual([]);
+    else await expect(conversation.forward(['m1'], 'other', () => 'Борис')).rejects.toThrow('cancelled');
+    expect(send).not.toHaveBeenCalled();
+    expect(conversation.find('m1')?.isDeleted).toBe(false);
+  },
+);
+
+test('a deletion that has arrived late is not told as failed in a chat that nobody has opened yet', async () => {
+  const service = new PlayedService(listed('chat', 'e2ee_required'));
+  service.history = [row(1, { deletedAt: timeOf(2) })];
+  const pendingStatus = vi.fn(async () => ({ pending: false }));
+  Object.assign(service.protectedChats, { pendingStatus });
+  service.protectedChats.action.mockRejectedValueOnce(onItsWay(new Error('offline')));
+  const conversation = await service.open('chat');
+  await conversation.deleteMessages(['m1']);
+  await vi.waitFor(() => expect(pendingStatus).toHaveBeenCalled(), 3_000);
+  await vi.waitFor(() => expect(conversation.isInUse).toBe(false));
+});
 
 test('whoever signs out can wait for what is being forwarded and deleted, but not for what has failed', async () => {
   const { service, conversation } = await openPlain(3);
@@ -545,7 +597,7 @@ test('a correction that the user sees already is forwarded with it, though nobod
   await conversation.forward(['m1'], 'target', () => 'Борис');
   const texts = service.protectedChats.forward.mock.calls.map((call: unknown[]) => call[5]);
   const corrected = { textSource: 'the bridge', contentFormat: 'plain' };
-  expect(texts).toEqual([{ corrected }, {}, {}]);
+  expect(texts).toMatchObject([{ corrected }, { corrected: undefined }, { corrected: undefined }]);
 });
 
 test('a correction reaches the service before what its author does to the message next', async () => {
@@ -577,6 +629,34 @@ test('a correction reaches the service before what its author does to the messag
   await Promise.all([forwarding, conversation.deleteMessages(['m1'])]);
   expect(heard[0]).toBe('correct');
   expect(heard).toHaveLength(3);
+});
+
+test('a correction that its author takes back while it waits for a connection is there when they edit the message again', async () => {
+  const service = new PlayedService(listed('chat', 'e2ee_required'));
+  service.history = [row(1, { senderUserId: userId })];
+  const conversation = await service.open('chat');
+  await conversation.load();
+  Object.assign(service.protectedChats, { pendingStatus: async () => ({ pending: false }) });
+  service.protectedChats.action.mockRejectedValueOnce(onItsWay(cryptoNetworkError()));
+  let kept = emptyDraftValue();
+  const store = { value: () => kept, edit: (_: string, value: typeof kept) => (kept = value) };
+  const services = {
+    protectedChats: service.protectedChats,
+    modes: service.list,
+    drafts: { store: () => store },
+    messages: () => conversation,
+    refreshChat: () => {},
+  };
+  const corrections = new Corrections('chat', services as never, () => {});
+  const message = conversation.find('m1')!;
+  corrections.start(message);
+  corrections.write(corrections.current!, { ...writtenIn(message), text: 'the bridge' });
+  await corrections.save(corrections.current!);
+  conversation.noteCancellation();
+  await vi.waitFor(() => expect(conversation.find('m1')?.text).toBe('text 1'), 3_000);
+  await new Promise((resolve) => setTimeout(resolve));
+  corrections.start(message);
+  expect(corrections.current?.written.text).toBe('the bridge');
 });
 
 test.each<[string, Error, string]>([
@@ -653,6 +733,19 @@ test('a message that is unpinned while the pins are read stays unpinned', async 
   });
   await conversation.readPins();
   expect(conversation.state.getState().pinnedMessages).toEqual([]);
+});
+
+test('a message that is deleted before the service has answered that it is pinned is not pinned', async () => {
+  const { service, conversation } = await openPlain(1);
+  await conversation.load();
+  const pin = { messageId: 'm1', pinnedAt: timeOf(1), createdAt: timeOf(1), attachments: [] };
+  const pinMessage = async () => {
+    await conversation.deleteMessages(['m1']);
+    return { pinnedMessage: pin };
+  };
+  Object.assign(service.chatsApi, { pinMessage });
+  await conversation.togglePin('m1');
+  expect(conversation.state.getState()).toMatchObject({ pinnedMessages: [], actionError: null });
 });
 
 test('two messages are unpinned one right after the other', async () => {

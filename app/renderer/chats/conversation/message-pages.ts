@@ -11,8 +11,7 @@ const byTime = (first: Message, second: Message): number => {
   return first.id < second.id ? -1 : Number(first.id > second.id);
 };
 
-const keysOf = ({ id, serverId, clientMessageId }: Message) =>
-  [id, serverId, clientMessageId].filter((key) => key !== undefined);
+const keysOf = ({ id, clientMessageId }: Message) => [id, clientMessageId].filter((key) => key !== undefined);
 
 /**
  * Both lists in one, by time. A message that both have takes the fields of `added`; it stays the same object when that

@@ -89,7 +89,7 @@ export class PlainHistory extends History {
 
   edited(messageId: string, fields: Partial<Message>): void {
     this.changeMatching(
-      ({ id, serverId }) => id === messageId || serverId === messageId,
+      ({ id }) => id === messageId,
       (message) => ({ ...message, ...fields }),
     );
   }
@@ -117,8 +117,7 @@ export class PlainHistory extends History {
   deleted(messageId: string): void {
     this.unpinned(messageId);
     this.changeMatching(
-      ({ id, serverId, replyQuote }) =>
-        id === messageId || serverId === messageId || replyQuote?.id === messageId,
+      ({ id, replyQuote }) => id === messageId || replyQuote?.id === messageId,
       (message) => {
         const { replyQuote } = message;
         if (replyQuote?.id !== messageId) return asDeleted(message);
@@ -131,10 +130,7 @@ export class PlainHistory extends History {
   delivered(messageIds: readonly string[]): void {
     const ids = new Set(messageIds);
     this.changeMatching(
-      ({ id, serverId, senderId, status }) =>
-        senderId === this.services.user.id &&
-        status === 'sent' &&
-        (ids.has(id) || (serverId !== undefined && ids.has(serverId))),
+      ({ id, senderId, status }) => senderId === this.services.user.id && status === 'sent' && ids.has(id),
       (message) => ({ ...message, status: 'delivered' }),
     );
   }
@@ -149,6 +145,8 @@ export class PlainHistory extends History {
   }
 
   pinned(pin: PinnedMessage): void {
+    // Deleted before the service had answered.
+    if (this.messages.some(({ id, isDeleted }) => isDeleted && id === pin.messageId)) return;
     const others = this.state.pinnedMessages.filter(({ messageId }) => messageId !== pin.messageId);
     this.update({ pinnedMessages: [pin, ...others] });
   }
@@ -180,7 +178,7 @@ export class PlainHistory extends History {
   /** Loads what follows the messages before the gap, or what leads to those after it. Rejects when the service does. */
   async fillGap(gap: HistoryGap, fromStart: boolean): Promise<void> {
     const last = fromStart && this.messages.findLast(({ createdAt }) => createdAt <= gap.until);
-    await (last ? this.loadAround(last.serverId ?? last.id) : this.fillGapFromEnd(gap));
+    await (last ? this.loadAround(last.id) : this.fillGapFromEnd(gap));
   }
 
   private async fillGapFromEnd({ before, until }: HistoryGap): Promise<void> {

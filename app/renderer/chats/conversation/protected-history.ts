@@ -6,7 +6,6 @@ import type { ChatHistory, KnownHistory } from '../../e2ee/history';
 import { CallHistoryStore } from './call-history-store';
 import type { ConversationServices } from './conversation-services';
 import { History } from './history';
-import { mergeCalls } from './shown-messages';
 
 /** More than a window shows. */
 const RECENT_MESSAGES = 100;
@@ -162,4 +161,15 @@ export class ProtectedHistory extends History {
       lastMessageAt: last.createdAt,
     });
   }
+}
+
+/** Each call stands before the first message that is later; the messages keep their own order. */
+function mergeCalls(messages: readonly Message[], calls: readonly Message[]): readonly Message[] {
+  const merged: Message[] = [];
+  let next = 0;
+  for (const message of messages) {
+    while (next < calls.length && calls[next]!.createdAt < message.createdAt) merged.push(calls[next++]!);
+    merged.push(message);
+  }
+  return [...merged, ...calls.slice(next)];
 }

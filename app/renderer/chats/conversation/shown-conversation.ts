@@ -2,14 +2,15 @@ import { startCryptoTimer } from '@nadri/shared/e2ee/crypto-diagnostics';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { Message } from '../../content/message';
 import { SingleRun } from '../../core/single-run';
+import { UserError } from '../../core/user-error';
 import { userErrorMessage } from '../../core/user-error-message';
 import { beginCryptoActivity } from '../../e2ee/crypto-activity';
 import { type ActionError, type ConversationState, emptyConversation, type HistoryGap } from './conversation';
 import type { ConversationServices } from './conversation-services';
 import type { History } from './history';
+import { PendingChanges } from './pending-changes';
 import { PlainHistory } from './plain-history';
 import { ProtectedHistory } from './protected-history';
-import { PendingChanges } from './shown-messages';
 
 /** Own messages farther back have been accepted long ago. */
 const RECENT_MESSAGES = 50;
@@ -41,8 +42,6 @@ export abstract class ShownConversation {
   private hasReadingFailed = false;
   /** What the user was told when the pins could not be read, until they are. */
   private pinsError: ActionError | null = null;
-  /** The user waits for the current reading. */
-  private isRequested = false;
   private highlightTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
@@ -106,7 +105,6 @@ export abstract class ShownConversation {
   // Loading
 
   load(): Promise<void> {
-    this.isRequested = true;
     this.state.setState({
       messagesLoading: !this.state.getState().loaded,
       messagesError: null,
@@ -158,7 +156,6 @@ export abstract class ShownConversation {
       this.showFailure(error);
     } finally {
       endActivity?.();
-      this.isRequested = false;
       this.state.setState({ messagesLoading: false, isCaughtUp: this.isShown });
     }
   };
@@ -258,7 +255,7 @@ export abstract class ShownConversation {
     this.hasReadingFailed = true;
     const text = userErrorMessage(error);
     const { loaded } = this.state.getState();
-    if (!loaded || (this.isRequested && this.plain)) this.state.setState({ messagesError: text });
+    if (!loaded) this.state.setState({ messagesError: text });
     else if (!this.plain) this.state.setState({ backgroundHistoryError: text });
   }
 
@@ -269,15 +266,11 @@ export abstract class ShownConversation {
     else this.forget();
   }
 
+  /** Tells of a failure above the text field. */
   showActionError(title: string, error?: unknown): void {
     this.state.setState({
       actionError: { title, ...(error !== undefined && { reason: userErrorMessage(error) }) },
     });
-  }
-
-  /** Whoever has left meanwhile doesn't wait for it any more. */
-  private showReadingError(title: string, error: unknown): void {
-    if (this.isShown) this.showActionError(title, error);
   }
 
   clearActionError(): void {
@@ -302,11 +295,9 @@ export abstract class ShownConversation {
       ...(!isSame && { messages }),
     });
     if (isSame) return;
-    if (selectedMessageIds.length > 0) {
-      const isWritten = (id: string) => !!this.find(id) && !this.find(id)?.isDeleted;
-      if (!selectedMessageIds.every(isWritten)) {
-        this.state.setState({ selectedMessageIds: selectedMessageIds.filter(isWritten) });
-      }
+    const isWritten = (id: string) => !!this.find(id) && !this.find(id)?.isDeleted;
+    if (!selectedMessageIds.every(isWritten)) {
+      this.state.setState({ selectedMessageIds: selectedMessageIds.filter(isWritten) });
     }
     const own = history.messages
       .slice(-RECENT_MESSAGES)
@@ -314,30 +305,30 @@ export abstract class ShownConversation {
     if (own.length > 0) services.unsent.observeAccepted(chatId, own).catch(() => {});
   }
 
-  /** A message on screen, by any id that it has had. */
+  /** A message on screen. */
   find(messageId: string): Message | undefined {
-    return this.state
-      .getState()
-      .messages.find(({ id, serverId }) => id === messageId || serverId === messageId);
+    return this.state.getState().messages.find(({ id }) => id === messageId);
   }
 
   // Farther back
 
-  async loadOlder(): Promise<void> {
-    if (!this.plain) return this.refresh();
-    try {
-      await this.plain.loadOlder();
-      if (this.state.getState().actionError?.title === LOAD_FAILED_TEXT) this.clearActionError();
-    } catch (error) {
-      this.showReadingError(LOAD_FAILED_TEXT, error);
-    }
+  loadOlder(): Promise<void> {
+    return this.plain ? this.loadMore(this.plain.loadOlder()) : this.refresh();
   }
 
   async fillGap(gap: HistoryGap, fromStart: boolean): Promise<void> {
     this.clearActionError();
-    await this.plain
-      ?.fillGap(gap, fromStart)
-      .catch((error) => this.showReadingError(LOAD_FAILED_TEXT, error));
+    await this.loadMore(this.plain?.fillGap(gap, fromStart));
+  }
+
+  private async loadMore(loading: Promise<void> | undefined): Promise<void> {
+    try {
+      await loading;
+      if (this.state.getState().actionError?.title === LOAD_FAILED_TEXT) this.clearActionError();
+    } catch (error) {
+      // Whoever has left meanwhile doesn't wait for it any more.
+      if (this.isShown) this.showActionError(LOAD_FAILED_TEXT, error);
+    }
   }
 
   async jumpTo(messageId: string): Promise<boolean> {
@@ -345,17 +336,15 @@ export abstract class ShownConversation {
     this.clearActionError();
     try {
       if (!this.find(messageId)) await this.loadAround(messageId);
+      if (jump !== this.jumps) return false;
+      const message = this.find(messageId);
+      if (!message) throw new UserError(TOO_FAR_BACK_TEXT);
+      if (!message.isDeleted) this.state.setState({ jumpTargetMessageId: messageId });
+      return !message.isDeleted;
     } catch (error) {
       if (jump === this.jumps) this.showActionError(JUMP_FAILED_TEXT, error);
       return false;
     }
-    if (jump !== this.jumps) return false;
-    const message = this.find(messageId);
-    if (!message)
-      this.state.setState({ actionError: { title: JUMP_FAILED_TEXT, reason: TOO_FAR_BACK_TEXT } });
-    if (!message || message.isDeleted) return false;
-    this.state.setState({ jumpTargetMessageId: message.id });
-    return true;
   }
 
   private async loadAround(messageId: string): Promise<void> {

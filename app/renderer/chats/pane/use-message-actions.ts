@@ -31,8 +31,7 @@ export function useMessageActions(
     const composer = () => chats.composer({ chatId: conversation.chatId });
     return {
       toggleSelection: (id) => conversation.toggleSelection(id),
-      reply: (message) =>
-        composer().startReply(message.serverId ?? message.id, quoteOf(message, latest.current.people)),
+      reply: (message) => composer().startReply(message.id, quoteOf(message, latest.current.people)),
       edit: (message) => composer().startEdit(message),
       copy: (text) => platform.copyText(text),
       togglePin: (id) => void conversation.togglePin(id),

@@ -3,6 +3,7 @@ import type { HistoryMessage } from '@nadri/shared/e2ee/history-types';
 import { vi } from 'vitest';
 import type { ChatHistory, KnownHistory } from '../../e2ee/history';
 import { AccountConversation } from '../conversation/account-conversation';
+import { BegunChanges } from '../conversation/begun-changes';
 import type { ConversationServices } from '../conversation/conversation-services';
 import { AccountChatList } from '../list/account-chat-list';
 import { SeenChats } from '../list/seen-chats';
@@ -165,8 +166,13 @@ export class PlayedService {
       retry: vi.fn(),
       discard: vi.fn(),
     },
-    begin: () => () => {},
-    forwardsCancelled: () => {},
+    begunChanges: new BegunChanges({
+      userId,
+      runtime: { invokeCrypto: async () => ({}) },
+      realtime: { on() {}, off() {}, connected: true },
+      protectedChats: { unsentMessages: async () => [] },
+      goOn: async () => {},
+    }),
     markRead: vi.fn(async () => true),
     isConnected: () => this.connected,
     joinChat: vi.fn(async () => ({ ok: true })),

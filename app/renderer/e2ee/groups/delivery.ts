@@ -259,10 +259,23 @@ export class Delivery {
     const isFromBefore = overtaken?.clientEventId === clientEventId && overtaken.mayHaveArrived;
     if (isFromBefore || isThis(await this.underWay())) {
       await this.posting.acknowledge(send, answer);
-    } else if (!isThis(await this.pendingSend(chatId)) && !(await this.storedMessage(chatId, messageId))) {
-      throw new Error('SECURITY_CANCEL_ACCEPTED_BINDING');
+      return 'accepted';
     }
+    const pending = await this.pendingSend(chatId);
+    const isKnown =
+      isThis(pending) ||
+      (await this.storedMessage(chatId, messageId)) ||
+      (pending?.clientEventId !== clientEventId && (await this.hasReceipt(send, answer)));
+    if (!isKnown) throw new Error('SECURITY_CANCEL_ACCEPTED_BINDING');
     return 'accepted';
+  }
+
+  /** Nothing else is left in the store of a change that has just gone out. */
+  private hasReceipt(send: Withdrawal, answer: CancelAnswer): Promise<boolean> {
+    return this.posting.acknowledge(send, answer).then(
+      () => true,
+      () => false,
+    );
   }
 
   /**

@@ -13,9 +13,7 @@ export function mergeOutboxIntoMessages(
   hasMoreHistory = false,
 ): readonly Message[] {
   if (items.length === 0) return messages;
-  const known = new Set(
-    messages.flatMap(({ id, serverId, clientMessageId }) => [id, serverId, clientMessageId]),
-  );
+  const known = new Set(messages.flatMap(({ id, clientMessageId }) => [id, clientMessageId]));
   const missing = items.filter(
     ({ id, serverMessageId }) => !known.has(id) && !(serverMessageId && known.has(serverMessageId)),
   );

@@ -10,9 +10,6 @@ interface Overlay {
   readonly made: WeakMap<Message, Message>;
 }
 
-const isFor = (ids: ReadonlySet<string>, { id, serverId }: Message) =>
-  ids.has(id) || (serverId !== undefined && ids.has(serverId));
-
 /**
  * Changes that the user sees before the service has made them. They lie over the history and never touch it, so a
  * refresh meanwhile loses nothing, and taking one back leaves everything else as it is.
@@ -46,8 +43,7 @@ export class PendingChanges {
       JSON.stringify(other[name]) !== JSON.stringify(message[name]);
     if (!names.some(differs(fields))) return () => {};
     const isOutdated = (current: Message) => names.some(differs(current));
-    const key = message.serverId ?? message.id;
-    return this.add([key], (current) => (isOutdated(current) ? null : { ...current, ...fields }));
+    return this.add([message.id], (current) => (isOutdated(current) ? null : { ...current, ...fields }));
   }
 
   apply(messages: readonly Message[]): readonly Message[] {
@@ -56,7 +52,7 @@ export class PendingChanges {
     return messages.map((message) => {
       let shown = message;
       for (const overlay of overlays) {
-        if (!isFor(overlay.ids, message)) continue;
+        if (!overlay.ids.has(message.id)) continue;
         const made = overlay.made.get(shown) ?? overlay.change(shown);
         if (!made) {
           this.overlays.delete(overlay);
@@ -68,21 +64,4 @@ export class PendingChanges {
       return shown;
     });
   }
-}
-
-/** Each call stands before the first message that is later; the messages keep their own order. */
-export function mergeCalls(messages: readonly Message[], calls: readonly Message[]): readonly Message[] {
-  if (calls.length === 0) return messages;
-  const known = new Set(messages.map(({ id }) => id));
-  const waiting = calls
-    .filter(({ id }) => !known.has(id))
-    .sort((first, second) => first.createdAt.localeCompare(second.createdAt));
-  const merged: Message[] = [];
-  let next = 0;
-  for (const message of messages) {
-    while (next < waiting.length && waiting[next]!.createdAt < message.createdAt)
-      merged.push(waiting[next++]!);
-    merged.push(message);
-  }
-  return [...merged, ...waiting.slice(next)];
 }
