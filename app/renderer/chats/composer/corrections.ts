@@ -3,7 +3,8 @@ import { MAX_MESSAGE_LENGTH } from '@nadri/shared/chat/outbox-state';
 import { emptyDraftValue } from '../../content/draft-value';
 import type { Message } from '../../content/message';
 import { readMentions } from '../../content/peer-records';
-import { userErrorMessage, withoutPromise } from '../../core/user-error-message';
+import { UserError } from '../../core/user-error';
+import { interruptedText, userErrorMessage, withoutPromise } from '../../core/user-error-message';
 import { isOnItsWay } from '../../e2ee/transport-errors';
 import type { ComposerState } from './composer';
 import type { ComposerServices } from './composer-services';
@@ -52,16 +53,16 @@ export class Corrections {
     this.changed({ composerError: null });
   }
 
-  /** The device keeps it apart from the chat's draft. */
   write(correction: Correction, written: Written): void {
     correction.written = written;
-    const { linkPreview: _, nadriLinkPreview: __, ...editedMessage } = correction.message;
-    this.store?.edit(editKey(this.chatId), {
-      ...draftOf(written),
-      editedMessage,
-      editedVersions: correction.versions,
-    });
+    this.keep(correction);
     this.changed({ composerError: null });
+  }
+
+  /** The device keeps it apart from the chat's draft. */
+  private keep({ message, written, versions: editedVersions }: Omit<Correction, 'isSaving'>): void {
+    const { linkPreview: _, nadriLinkPreview: __, ...editedMessage } = message;
+    this.store?.edit(editKey(this.chatId), { ...draftOf(written), editedMessage, editedVersions });
   }
 
   private get store() {
@@ -72,12 +73,14 @@ export class Corrections {
   private get kept() {
     const value = this.store?.value(editKey(this.chatId));
     if (!value?.editedMessage) return null;
-    const { id, serverId = id, text } = value.editedMessage;
-    const message = this.services.messages(this.chatId).find(serverId) ?? value.editedMessage;
+    const { id, text } = value.editedMessage;
+    const message = this.services.messages(this.chatId).find(id) ?? value.editedMessage;
+    const written = writtenOf(value);
     const versions = [text ?? '', ...(value.editedVersions ?? [])];
+    const isSaved = isSame(message, written, composeText(written));
     // Another tab may have saved more than this one has read.
-    const isOver = !!message.isDeleted || !versions.includes(message.text ?? '');
-    return { message, written: writtenOf(value), versions, isOver };
+    const isOver = !!message.isDeleted || isSaved || !versions.includes(message.text ?? '');
+    return { message, written, versions, isOver };
   }
 
   /** Goes on with one that the end of the application has interrupted, unless the message has changed since. */
@@ -110,6 +113,8 @@ export class Corrections {
     if (!isSame(message, written, composed)) {
       correction.isSaving = true;
       correction.versions = [...correction.versions, text];
+      // The application may close before the answer.
+      this.keep(correction);
       this.changed({ composerError: null });
       try {
         correction.message = await this.send(message, written, composed);
@@ -132,20 +137,25 @@ export class Corrections {
       this.changed({ composerError: `${notSavedText}. ${userErrorMessage(error)}` });
       return;
     }
-    // Opened again meanwhile, the text would count as saved.
-    if (this.current?.message.id === message.id) this.current.message = message;
+    this.noteUnsaved(message);
     this.services.messages(this.chatId).showActionError(notSavedText, error);
+  }
+
+  /** The message is as it was. Opened again meanwhile, its new text would count as saved. */
+  private noteUnsaved(message: Message): void {
+    if (this.current?.message.id === message.id) this.current.message = message;
   }
 
   /** Shows the new text at once, and the old one again if the service refuses it. Returns the message with the new text. */
   private async send(
     message: Message,
-    { contentFormat }: Written,
+    written: Written,
     { text, mentions, linkPreviewDisabled }: ComposedText,
   ): Promise<Message> {
     const { chatId } = this;
+    const { contentFormat } = written;
     const { chatsApi, modes, protectedChats, refreshChat, messages, assertMayWrite } = this.services;
-    const id = message.serverId ?? message.id;
+    const { id } = message;
     const shown = messages(chatId);
     const named = mentions.map((mention) => ({
       ...mention,
@@ -157,7 +167,7 @@ export class Corrections {
     return shown.inOrder(id, async () => {
       // If that one was refused, the change which was made on top of it is gone as well.
       takeBack();
-      if (isCancelled()) return message;
+      if (isCancelled()) throw new UserError(interruptedText);
       const undo = shown.change(id, fields);
       try {
         await assertMayWrite?.(chatId);
@@ -170,15 +180,20 @@ export class Corrections {
           });
         } else {
           const change = { textSource: text, contentFormat, linkPreviewDisabled };
-          await protectedChats.action(chatId, 'edit', id, change);
+          await protectedChats.action(chatId, 'edit', id, change, async () => !isCancelled());
           refreshChat(chatId);
         }
       } catch (error) {
-        if (!isOnItsWay(error) && !isCancelled()) {
+        if (!isOnItsWay(error)) {
           undo();
-          throw error;
+          throw isCancelled() ? new UserError(interruptedText) : error;
         }
-        void shown.followEdit(message, undo, error, isCancelled);
+        void shown.followEdit(message, undo, error, isCancelled).then(() => {
+          if (shown.find(id)?.text !== message.text) return;
+          this.noteUnsaved(message);
+          // Its author finds the text again when they edit the message next.
+          if (!this.current) this.keep({ message, written, versions: [] });
+        });
       }
       return { ...message, ...fields };
     });

@@ -10,13 +10,13 @@ import {
 } from '../../../content/draft-value';
 import { changedWhilePreparingText, draftConflictText } from '../../../core/user-error-message';
 import { isRetryable } from '../outbox/outbox-delivery-queue';
+import { beingSaved, isUnsaved, KEPT_VERSIONS, merged, sent, taken, withOwn, written } from './merge-draft';
 
 const WRITE_DELAY_MS = 300;
-/** Each keystroke stores them; only the last few can still be on their way. */
-const KEPT_SENT_DRAFTS = 32;
 
 export interface DraftListener {
   readonly userId: string;
+  /** Told of every change, also of what the user types. */
   changed(chatId: string): void;
   /** Null once it works again. */
   error(chatId: string, text: string | null): void;
@@ -32,9 +32,26 @@ export interface DraftAnswer {
   state: ServiceDraft;
 }
 
-interface Waiter {
-  readonly mutationId: string;
-  version?: DraftVersion;
+/** All that this run of the application knows of one chat's draft. The ids are its versions' `mutationId`s. */
+export interface ChatDraft {
+  /** As the device keeps it. Replaced at each change, never changed itself. */
+  entry: DraftEntry;
+  /** The version that is stored on the device. */
+  storedId: string;
+  /** The version that is being sent: the device keeps it until others have it, but it is no draft any more. */
+  outgoingId?: string;
+  /** The last version written here since the start: another device's must not replace it unasked. */
+  authoredId?: string;
+  /** The last versions that the service has had. */
+  acknowledged: readonly DraftVersion[];
+  /** Another device may have changed it since it was last read. */
+  isUnread?: boolean;
+  /** The service no longer has the chat for the account. It may be back after an outage. */
+  isRefused?: boolean;
+  /** Runs until the next write to the service. */
+  timer?: ReturnType<typeof setTimeout>;
+  /** The write that is under way. */
+  flight?: Promise<void>;
 }
 
 /** Reading again would not help. */
@@ -57,21 +74,9 @@ export const isPersonKey = (chatId: string): boolean => chatId.startsWith('direc
  * other devices find them. A version written elsewhere replaces what the user is not working on; otherwise they choose.
  */
 export abstract class DraftStore {
-  protected readonly entries = new Map<string, DraftEntry>();
-  /** The local version that is stored on the device, by chat. */
-  protected readonly stored = new Map<string, string>();
+  protected readonly drafts = new Map<string, ChatDraft>();
   protected isDisposed = false;
-  private readonly timers = new Map<string, ReturnType<typeof setTimeout>>();
-  private readonly flights = new Map<string, Promise<void>>();
-  /** The version that is being sent, by chat: the device keeps it until others have it, but it is no draft any more. */
-  private readonly outgoing = new Map<string, string>();
-  /** Changed here since the start, so that another device's version must not replace them unasked. */
-  private readonly authored = new Set<string>();
-  private readonly preparing = new Map<string, Set<Waiter>>();
-  /** Another device may have changed them since they were last read. */
-  private readonly unread = new Set<string>();
-  /** Of chats that the service no longer has for the account. They may be back after an outage. */
-  private readonly refused = new Set<string>();
+  private preparing = 0;
 
   protected constructor(protected readonly listener: DraftListener) {}
 
@@ -96,261 +101,208 @@ export abstract class DraftStore {
   }
 
   protected get isPreparing(): boolean {
-    return this.preparing.size > 0;
+    return this.preparing > 0;
+  }
+
+  protected draft(chatId: string): ChatDraft {
+    const draft = this.drafts.get(chatId) ?? {
+      entry: emptyDraftEntry(chatId),
+      storedId: '',
+      acknowledged: [],
+    };
+    if (!this.isClosed(chatId)) this.drafts.set(chatId, draft);
+    return draft;
   }
 
   entry(chatId: string): DraftEntry {
-    const entry = this.entries.get(chatId) ?? emptyDraftEntry(chatId);
-    if (!this.isClosed(chatId)) this.entries.set(chatId, entry);
-    return entry;
+    return this.draft(chatId).entry;
   }
 
   /** What the user is writing, and not what is being sent already. */
   value(chatId: string): DraftValue {
-    const { local, mutationId } = this.entry(chatId);
-    return local && mutationId !== this.outgoing.get(chatId) ? local : emptyDraftValue();
+    const { entry, outgoingId } = this.draft(chatId);
+    return entry.local && entry.mutationId !== outgoingId ? entry.local : emptyDraftValue();
   }
 
   isDurable(chatId: string): boolean {
-    const { local, mutationId } = this.entry(chatId);
-    return this.stored.get(chatId) === mutationId || (!local && !mutationId);
+    const { entry, storedId } = this.draft(chatId);
+    return storedId === entry.mutationId;
+  }
+
+  /** The way in for each change: the device stores it, the chat's composer hears of it, the service gets what it lacks. */
+  private change(chatId: string, entry: DraftEntry): Promise<void> {
+    const draft = this.draft(chatId);
+    if (entry.dirty && entry.mutationId !== draft.entry.mutationId) draft.authoredId = entry.mutationId;
+    draft.entry = entry;
+    const stored = this.persist(chatId);
+    this.listener.changed(chatId);
+    this.schedule(chatId);
+    return stored;
   }
 
   edit(chatId: string, value: DraftValue): void {
     if (this.isClosed(chatId)) return;
     const before = this.value(chatId);
-    if (value.text ? sameDraftValue(before, value) : !before.text) return;
+    if (before.text === value.text && (!value.text || sameDraftValue(before, value))) return;
+    void this.change(chatId, written(this.entry(chatId), value.text ? value : null));
+  }
+
+  /** The user has chosen. */
+  resolve(chatId: string, keepLocal: boolean): void {
     const entry = this.entry(chatId);
-    const local = value.text ? value : null;
-    this.authored.add(chatId);
-    this.replaceLocal(entry, local);
-    void this.persist(chatId);
-    this.schedule(chatId);
+    if (!entry.conflict) return;
+    const other = taken(entry, entry.conflict);
+    void this.change(chatId, keepLocal ? written(other, entry.local) : other);
   }
 
-  private replaceLocal(entry: DraftEntry, local: DraftValue | null): void {
-    entry.local = local;
-    entry.mutationId = crypto.randomUUID();
-    entry.dirty = true;
+  /** An earlier run has left it on the device. */
+  protected restore(draft: ChatDraft, stored: DraftEntry): void {
+    const { local, mutationId, dirty } = draft.entry;
+    // It may have reached the service without that run hearing of it.
+    const entry = stored.dirty ? withOwn(stored, stored.mutationId) : stored;
+    // What was typed before the device was read is newer.
+    draft.entry = dirty ? { ...entry, local, mutationId, dirty } : entry;
+    draft.storedId = stored.mutationId;
   }
 
-  protected schedule(chatId: string): void {
-    clearTimeout(this.timers.get(chatId));
-    if (this.isClosed(chatId)) return;
-    const timer = setTimeout(() => {
-      this.timers.delete(chatId);
-      this.flush(chatId).catch(() => {});
-    }, WRITE_DELAY_MS);
-    this.timers.set(chatId, timer);
-  }
+  // The service
 
-  private scheduleIfDirty(chatId: string): void {
-    const { dirty, conflict } = this.entry(chatId);
-    if (dirty && !conflict) this.schedule(chatId);
+  private schedule(chatId: string): void {
+    const draft = this.draft(chatId);
+    if (this.isClosed(chatId) || !isUnsaved(draft.entry)) return;
+    clearTimeout(draft.timer);
+    draft.timer = setTimeout(() => this.flush(chatId).catch(() => {}), WRITE_DELAY_MS);
   }
 
   /** Brings the local version to the service. */
   async flush(chatId: string): Promise<void> {
     if (this.isClosed(chatId) || isPersonKey(chatId)) return;
-    const running = this.flights.get(chatId);
-    if (running) {
-      await running;
-      const { dirty, conflict } = this.entry(chatId);
-      return dirty && !conflict ? this.flush(chatId) : undefined;
+    const draft = this.draft(chatId);
+    if (draft.flight) {
+      await draft.flight;
+      if (!isUnsaved(draft.entry)) return;
     }
-    const flight = this.sync(chatId).finally(() => this.flights.delete(chatId));
-    this.flights.set(chatId, flight);
-    return flight;
+    draft.flight ??= this.sync(chatId).finally(() => {
+      draft.flight = undefined;
+    });
+    return draft.flight;
   }
 
   private async sync(chatId: string): Promise<void> {
     await this.ready();
-    const entry = this.entry(chatId);
-    if (this.isClosed(chatId) || !entry.dirty || entry.conflict) return;
-    const { mutationId, local, server, writing } = entry;
-    // Its response was lost, so the service may have stored it.
-    if (writing && writing !== mutationId) rememberOwn(entry, writing);
-    entry.writing = mutationId;
-    // The application may close before the response.
-    if (writing !== mutationId) void this.persist(chatId);
+    const draft = this.draft(chatId);
+    if (this.isClosed(chatId) || !isUnsaved(draft.entry)) return;
+    const { mutationId, local, server, writing } = draft.entry;
+    const isRepeated = writing === mutationId;
+    if (!isRepeated) {
+      draft.entry = beingSaved(draft.entry);
+      // The application may close before the answer.
+      void this.persist(chatId);
+    }
     let answer: DraftAnswer | null;
     try {
       answer = await this.write(chatId, server.revision, mutationId, local);
     } catch (error) {
-      if (isChatGone(error)) this.refused.add(chatId);
+      draft.isRefused = isChatGone(error);
       // The service may have it all the same, and this device may have seen that already.
-      else if (!this.isClosed(chatId) && entry.dirty) {
+      if (!draft.isRefused && !this.isClosed(chatId) && draft.entry.dirty) {
         this.listener.error(chatId, this.syncFailedText(chatId));
       }
       throw error;
     }
-    this.refused.delete(chatId);
+    draft.isRefused = false;
     if (this.isClosed(chatId)) return;
-    // Refused again, it may have been stored the first time.
-    if (answer?.accepted || writing !== mutationId) delete entry.writing;
     this.listener.error(chatId, null);
-    if (!answer) return this.refresh(chatId);
-    const state = { ...answer.state, chatId };
-    if (!answer.accepted) return this.merge(chatId, state);
-
-    this.acknowledge(chatId, state);
-    const { conflict } = this.entry(chatId);
-    if (state.revision >= entry.server.revision) entry.server = state;
-    delete entry.conflict;
-    if (entry.mutationId === mutationId) entry.dirty = false;
-    // Read before this response came: another device has gone on from what was written here.
-    if (conflict && conflict.revision > state.revision) return this.merge(chatId, conflict);
-    await this.persist(chatId);
-    this.listener.changed(chatId);
-    this.scheduleIfDirty(chatId);
+    if (answer?.accepted) return this.merge(chatId, answer.state, mutationId);
+    // Refused again, it may have been stored the first time.
+    if (!isRepeated) draft.entry = { ...draft.entry, writing: undefined };
+    return answer ? this.merge(chatId, answer.state) : this.refresh(chatId);
   }
 
   /** Reads what other devices have written. */
   async refresh(chatId: string): Promise<void> {
     if (this.isClosed(chatId) || isPersonKey(chatId)) return;
-    this.unread.add(chatId);
+    const draft = this.draft(chatId);
+    draft.isUnread = true;
     await this.ready();
     if (this.isClosed(chatId)) return;
     const state = await this.read(chatId).catch((error) => {
       // For example in a chat that the account has left.
-      if (isRefusal(error)) this.unread.delete(chatId);
+      draft.isUnread = !isRefusal(error);
       throw error;
     });
-    this.unread.delete(chatId);
-    if (!this.isClosed(chatId)) await this.merge(chatId, { ...state, chatId });
+    draft.isUnread = false;
+    if (!this.isClosed(chatId)) await this.merge(chatId, state);
   }
 
-  private async merge(chatId: string, server: DraftServerState): Promise<void> {
-    const entry = this.entry(chatId);
-    const newest = Math.max(entry.server.revision, entry.conflict?.revision ?? 0);
-    if (server.revision < newest) return;
-    this.acknowledge(chatId, server);
-    if (server.revision === entry.server.revision && server.mutationId === entry.server.mutationId) {
-      this.scheduleIfDirty(chatId);
-      return;
-    }
-    // What was written there can't be read any more since a restore: that deletes nothing here.
-    if (server.groupId && !server.value && entry.local && !entry.dirty) this.replaceLocal(entry, entry.local);
-    const isCurrent = server.mutationId === entry.mutationId;
-    // Saved without this device hearing of it, the text itself may be what has been sent: two changes, not one.
-    const mayBeSent = entry.writing === entry.mutationId && server.revision > entry.server.revision + 1;
-    // Otherwise a draft that is gone is no other version to choose: taking it would only delete what is written here.
-    const isGone = !server.value && entry.dirty && !mayBeSent;
-    if (isCurrent || isGone || isOwn(entry, server)) {
-      entry.server = server;
-      delete entry.conflict;
-      if (isCurrent || (!server.value && !entry.local)) entry.dirty = false;
-      // For example when the service has stored a text of the last run only after the user deleted it here.
-      else entry.dirty ||= !sameDraftValue(server.value, entry.local);
-    } else if (this.competes(chatId, entry, server)) {
-      entry.conflict = server;
-    } else {
-      this.adopt(chatId, entry, server);
-    }
+  /** The service has told what it has, in answer to the given version if it has taken that. */
+  private async merge(chatId: string, state: ServiceDraft, savedId?: string): Promise<void> {
+    const draft = this.draft(chatId);
+    const { revision, mutationId } = state;
+    draft.acknowledged = [...draft.acknowledged, { revision, mutationId }].slice(-KEPT_VERSIONS);
+    // With a conflict, another device has replaced it since.
+    const isSaved = draft.entry.mutationId === savedId && !draft.entry.conflict;
+    const here = isSaved ? { ...draft.entry, dirty: false } : draft.entry;
+    const entry = merged(here, { ...state, chatId }, this.isBeingWritten(chatId));
+    if (entry === draft.entry) return this.schedule(chatId);
     if (!entry.dirty) this.listener.error(chatId, null);
-    await this.persist(chatId);
-    this.listener.changed(chatId);
-    this.scheduleIfDirty(chatId);
+    await this.change(chatId, entry);
   }
 
-  private competes(chatId: string, entry: DraftEntry, { value, groupId }: DraftServerState): boolean {
-    const { local, dirty, server } = entry;
-    if (!local || sameDraftValue(local, value)) return false;
-    if (dirty || !value) return dirty;
-    // Whoever has restored the account since may have written without being able to read this.
-    const isUnread = !!server.groupId && server.groupId !== groupId && !value.text.includes(local.text);
-    return isUnread || (this.authored.has(chatId) && this.listener.active(chatId));
-  }
-
-  private adopt(chatId: string, entry: DraftEntry, server: DraftServerState): void {
-    this.authored.delete(chatId);
-    entry.server = server;
-    entry.local = server.value;
-    entry.mutationId = server.mutationId;
-    entry.dirty = false;
-    delete entry.conflict;
-  }
-
-  resolve(chatId: string, keepLocal: boolean): void {
-    const entry = this.entry(chatId);
-    const { conflict, local } = entry;
-    if (!conflict) return;
-    this.adopt(chatId, entry, conflict);
-    if (keepLocal) {
-      this.authored.add(chatId);
-      this.replaceLocal(entry, local);
-    }
-    void this.persist(chatId);
-    this.listener.changed(chatId);
-    this.scheduleIfDirty(chatId);
+  private isBeingWritten(chatId: string): boolean {
+    const { entry, authoredId, outgoingId } = this.draft(chatId);
+    const isAuthored = entry.mutationId === authoredId && authoredId !== outgoingId;
+    return isAuthored && this.listener.active(chatId);
   }
 
   // Sending
 
   /** From now on this version is on its way. */
   goesOut(chatId: string, mutationId: string): void {
-    this.outgoing.set(chatId, mutationId);
+    this.draft(chatId).outgoingId = mutationId;
   }
 
   /** It isn't sent after all: unless something else was written since, it is the draft again. */
   staysHere(chatId: string, mutationId: string): void {
-    if (this.outgoing.get(chatId) === mutationId) this.outgoing.delete(chatId);
+    const draft = this.draft(chatId);
+    if (draft.outgoingId === mutationId) draft.outgoingId = undefined;
     this.listener.changed(chatId);
-  }
-
-  private acknowledge(chatId: string, { revision, mutationId }: DraftVersion): void {
-    for (const waiter of this.preparing.get(chatId) ?? []) {
-      if (waiter.mutationId === mutationId) waiter.version = { revision, mutationId };
-    }
   }
 
   /** The version under which the service has the draft: a message that names it clears the draft everywhere. */
   async prepareSend(chatId: string, mutationId: string): Promise<DraftVersion> {
-    const { conflict, server } = this.entry(chatId);
-    if (conflict) throw new Error(draftConflictText);
-    const waiter: Waiter = { mutationId };
-    const waiters = this.preparing.get(chatId) ?? new Set();
-    this.preparing.set(chatId, waiters.add(waiter));
-    this.acknowledge(chatId, server);
+    const draft = this.draft(chatId);
+    if (draft.entry.conflict) throw new Error(draftConflictText);
+    const find = () =>
+      [draft.entry.server, ...draft.acknowledged].find((known) => known.mutationId === mutationId);
+    this.preparing += 1;
     try {
-      if (!waiter.version) await this.flush(chatId);
+      if (!find()) await this.flush(chatId);
     } catch (error) {
-      if (!waiter.version) throw error;
+      if (!find()) throw error;
     } finally {
-      waiters.delete(waiter);
-      if (waiters.size === 0) this.preparing.delete(chatId);
+      this.preparing -= 1;
     }
     if (this.isDisposed) throw new Error('Аккаунт изменился во время подготовки отправки.');
-    if (this.entry(chatId).conflict) throw new Error(draftConflictText);
-    if (!waiter.version) throw new Error(changedWhilePreparingText);
-    return waiter.version;
+    const version = find();
+    if (!version) throw new Error(changedWhilePreparingText);
+    return { revision: version.revision, mutationId };
   }
 
   /** The user waits for it, as for a message: in a busy chat, the moment for work behind the scenes never comes. */
   async writeUnsaved(): Promise<void> {
-    const unsaved = [...this.entries].filter(([, { dirty, conflict }]) => dirty && !conflict);
-    await Promise.allSettled(unsaved.map(([chatId, { mutationId }]) => this.prepareSend(chatId, mutationId)));
+    const unsaved = [...this.drafts].filter(([, { entry }]) => isUnsaved(entry));
+    await Promise.allSettled(
+      unsaved.map(([chatId, { entry }]) => this.prepareSend(chatId, entry.mutationId)),
+    );
   }
 
   /** The version was sent, or is stored in the outbox: deletes the draft, unless it has changed since. */
   async releaseToOutbox(chatId: string, mutationId: string, version?: DraftVersion): Promise<void> {
     if (this.isClosed(chatId)) return;
-    const entry = this.entry(chatId);
-    const { queuedMutations = [], queuedVersions = [] } = entry;
-    const isCurrent = entry.mutationId === mutationId;
-    const isVersionKnown =
-      !version || queuedVersions.some((known) => known.mutationId === version.mutationId);
-    if (!isCurrent && queuedMutations.includes(mutationId) && isVersionKnown) return;
-    rememberOwn(entry, mutationId);
-    if (!isVersionKnown) entry.queuedVersions = [...queuedVersions, version].slice(-KEPT_SENT_DRAFTS);
-    if (entry.conflict && isOwn(entry, entry.conflict)) {
-      entry.server = entry.conflict;
-      delete entry.conflict;
-    }
-    if (isCurrent) this.replaceLocal(entry, null);
-    this.listener.changed(chatId);
-    await this.persist(chatId);
-    this.scheduleIfDirty(chatId);
+    const before = this.entry(chatId);
+    const entry = sent(before, mutationId, version, this.isBeingWritten(chatId));
+    if (entry !== before) await this.change(chatId, entry);
   }
 
   // Start and end
@@ -362,35 +314,24 @@ export abstract class DraftStore {
   async reconnect(shownChatIds: readonly string[], hasMissedEvents: boolean): Promise<void> {
     await this.ready();
     // There may be room on the disk again.
-    for (const chatId of [...this.entries.keys()].filter((id) => !this.isDurable(id))) {
+    for (const chatId of [...this.drafts.keys()].filter((id) => !this.isDurable(id))) {
       await this.persist(chatId);
       this.listener.changed(chatId);
     }
-    if (hasMissedEvents) this.refused.clear();
-    const waiting = [...this.entries].filter(
-      ([chatId, entry]) => entry.dirty && !entry.conflict && !this.refused.has(chatId),
+    const waiting = [...this.drafts].filter(
+      ([, { entry, isRefused }]) => isUnsaved(entry) && (hasMissedEvents || !isRefused),
     );
     for (const [chatId] of waiting) await this.flush(chatId).catch(() => {});
-    const others = [...this.entries].filter(
-      ([chatId, { local, dirty }]) => local && !dirty && (hasMissedEvents || this.unread.has(chatId)),
+    const others = [...this.drafts].filter(
+      ([, { entry, isUnread }]) => entry.local && !entry.dirty && (hasMissedEvents || isUnread),
     );
     const chatIds = new Set([...shownChatIds, ...others.map(([chatId]) => chatId)]);
     for (const chatId of chatIds) await this.refresh(chatId).catch(() => {});
   }
 
-  protected drop(chatId: string): void {
-    clearTimeout(this.timers.get(chatId));
-    this.timers.delete(chatId);
-    this.entries.delete(chatId);
-    this.stored.delete(chatId);
-    this.authored.delete(chatId);
-    this.unread.delete(chatId);
-  }
-
   /** Unsaved drafts are written at the next `reconnect`. */
   pause(): void {
-    for (const timer of this.timers.values()) clearTimeout(timer);
-    this.timers.clear();
+    for (const { timer } of this.drafts.values()) clearTimeout(timer);
   }
 
   dispose(): void {
@@ -410,26 +351,4 @@ export function withTextBelow(written: DraftValue, below: DraftValue): DraftValu
     mentions: [...written.mentions, ...moved],
     ...(partnerId && { partnerId }),
   };
-}
-
-/** For what is read from the device: an earlier run may have brought it to the service without hearing back. */
-export function rememberUnsaved(entry: DraftEntry): void {
-  if (entry.dirty) rememberOwn(entry, entry.mutationId);
-}
-
-/** Remembers a version written here, so that the service's copy isn't taken for another device's. */
-function rememberOwn(entry: DraftEntry, mutationId: string): void {
-  const { queuedMutations = [] } = entry;
-  const others = queuedMutations.filter((id) => id !== mutationId);
-  entry.queuedMutations = [...others, mutationId].slice(-KEPT_SENT_DRAFTS);
-}
-
-/** Whether the service's state comes from this device, or says what it said before: drafts are encrypted again for new keys. */
-function isOwn(entry: DraftEntry, { mutationId, revision, value }: DraftServerState): boolean {
-  return (
-    sameDraftValue(value, entry.server.value) ||
-    mutationId === entry.writing ||
-    !!entry.queuedMutations?.includes(mutationId) ||
-    (value === null && !!entry.queuedVersions?.some((version) => revision === version.revision + 1))
-  );
 }

@@ -122,6 +122,20 @@ both('%s: a draft whose response was lost causes no conflict', async (_, chat) =
   expect(service.draft(chat).value?.text).toBe('раз два');
 });
 
+both('%s: a text that another device has sent after a lost response is no draft again', async (_, chat) => {
+  const [desk, phone] = [await open(), await open()];
+  service.isDeaf = true;
+  desk.write(chat, 'раз');
+  await pause();
+  service.isDeaf = false;
+  phone.hearOfDraft(chat);
+  await pause();
+  await phone.composer(chat).submit();
+  await pause(30_000);
+  expect(service.messages.map(({ text }) => text)).toEqual(['раз']);
+  expect([phone.text(chat), service.draft(chat).value]).toEqual(['', null]);
+});
+
 both('%s: a draft that the service has after all is not called unsaved', async (_, chat) => {
   const { saveDraft } = service;
   let fail = () => {};
@@ -275,6 +289,33 @@ both('%s: of two devices that write at once the user decides, also after a resta
   expect(again.text(chat)).toBe(kept);
   expect(service.draft(chat).value?.text).toBe(kept);
 });
+
+both(
+  '%s: a text stays until its user has said which one to keep, whatever happens elsewhere',
+  async (_, chat) => {
+    const [desk, phone] = [await open(), await open()];
+    const elsewhere = async (step: () => unknown) => {
+      void step();
+      await pause();
+      desk.hearOfDraft(chat);
+      await pause();
+    };
+    desk.composer(chat).show();
+    desk.write(chat, 'купить хлеб');
+    await pause();
+    phone.composer(chat).show();
+    await pause();
+    await elsewhere(() => phone.write(chat, 'позвонить маме'));
+    desk.isTyping = false;
+    await elsewhere(() => phone.write(chat, 'позвонить маме в семь'));
+    expect(desk.composer(chat).state.getState()).toMatchObject({
+      text: 'купить хлеб',
+      draftConflict: { value: { text: 'позвонить маме в семь' } },
+    });
+    await elsewhere(() => phone.composer(chat).submit());
+    expect(desk.text(chat)).toBe('купить хлеб');
+  },
+);
 
 both('%s: a text competes with no draft that another device has sent meanwhile', async (_, chat) => {
   const [phone, laptop] = [await open(), await open()];
@@ -518,6 +559,21 @@ test('a protected draft that neither the device nor the service could take is no
   expect(phone.composer(SAFE).state.getState().draftError).toContain('Не удалось сохранить');
 });
 
+test('a plain draft that has no room on the device is not called saved once another one has', async () => {
+  const disk = new PlayedDisk();
+  const { setItem } = disk;
+  disk.setItem = (key, text) => {
+    if (text.includes('длинное')) throw new Error('QuotaExceededError');
+    setItem(key, text);
+  };
+  const phone = await open({ disk });
+  service.isReachable = false;
+  phone.write(PLAIN, 'длинное');
+  phone.write(OTHER, 'ок');
+  await pause(1_000);
+  expect(phone.composer(PLAIN).state.getState().draftError).toContain('Черновик не сохранён');
+});
+
 test('a draft of another form neither comes into the field nor stays on the device', async () => {
   const value = { text: 'набросок', contentFormat: 'plain', mentions: [], dismissedPreviewUrls: [] };
   for (const odd of [7, { ...value, text: {} }, { ...value, mentions: [null] }, { ...value, mentions: 1 }]) {
@@ -711,6 +767,32 @@ test.each(ends.flatMap(([end, fields]) => [PLAIN, SAFE].map((chat) => [end, chat
   },
 );
 
+both(
+  '%s: what is typed on after a restart outlives the answer to what was saved before it',
+  async (_, chat) => {
+    let shown = sent;
+    const messages = { ...noMessages, find: () => shown };
+    const never = () => new Promise<never>(() => {});
+    const phone = await correct(chat, {
+      messages,
+      chatsApi: { editMessage: never },
+      protectedChats: { action: never },
+    });
+    void phone.composer(chat).submit();
+    await pause(10);
+    const after = await open({ disk: phone.kill(), messages });
+    after.composer(chat).show();
+    await pause();
+    shown = { ...sent, text: 'опечатка, и дальше' };
+    after.write(chat, 'опечатка, и дальше без них');
+    await pause();
+    const last = await open({ disk: after.kill(), messages });
+    last.composer(chat).show();
+    await pause();
+    expect(last.text(chat)).toBe('опечатка, и дальше без них');
+  },
+);
+
 both('%s: a correction ends when it is cancelled, and with a sign-out', async (_, chat) => {
   const ends = [
     (phone: PlayedWindow) => phone.composer(chat).cancelEdit(),
@@ -785,4 +867,36 @@ test('whoever restores the account at two computers in turn is asked which of tw
     text: 'Новое',
     draftConflict: { value: { text: 'Старое' } },
   });
+  // The other computer sends its text, and has never seen this one.
+  service.endDraft(SAFE, service.draft(SAFE));
+  again.hearOfDraft(SAFE);
+  await pause(120_000);
+  expect(again.text(SAFE)).toBe('Новое');
 });
+
+test.each(['before', 'while'])(
+  'what another device has written %s files go out here stands in the field once they are out',
+  async (when) => {
+    const [desk, phone] = [await open(), await open()];
+    const composer = desk.composer(PLAIN);
+    composer.show();
+    composer.addFiles([new File(['Итого: 100'], 'Смета.txt')]);
+    const writeElsewhere = async () => {
+      phone.hearOfDraft(PLAIN);
+      await pause();
+      phone.write(PLAIN, 'купить хлеб');
+      await pause();
+    };
+    if (when === 'before') await writeElsewhere();
+    composer.changeCaption('Смета', []);
+    await composer.sendAttachments(true);
+    await pause();
+    if (when === 'while') await writeElsewhere();
+    desk.hearOfDraft(PLAIN);
+    await pause();
+    const version = await desk.uploads[0]!.prepareDraft();
+    if (version) desk.uploads[0]!.onDraftSent(version);
+    await pause();
+    expect(composer.state.getState()).toMatchObject({ text: 'купить хлеб', draftConflict: null });
+  },
+);

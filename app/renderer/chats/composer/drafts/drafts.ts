@@ -1,13 +1,12 @@
 import type { ChatCryptoMode, DraftVersion, Mention, ReplyQuote } from '@nadri/api-client';
 import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { DraftValue } from '../../../content/draft-value';
+import { type DraftValue, emptyDraftValue } from '../../../content/draft-value';
 import type { AccountPart } from '../../../core/account-part';
 import type { PageSignals } from '../../../core/page-signals';
 import type { RealtimeClient } from '../../../core/realtime-client';
 import { subscribeRealtime } from '../../../core/realtime-subscription';
 import { SingleRuns } from '../../../core/single-run';
-import type { Caption } from '../files-under-way';
 import { type DraftListener, type DraftStore, isPersonKey, withTextBelow } from './draft-store';
 import { type LegacyDraftServices, LegacyDraftStore } from './legacy-draft-store';
 import { type SecureDraftServices, SecureDraftStore } from './secure-draft-store';
@@ -32,12 +31,20 @@ export interface DraftsServices extends LegacyDraftServices, SecureDraftServices
   isTyping(): boolean;
 }
 
-/** Notified of each change of a chat's draft that `edit` didn't make. */
 export interface DraftFollower {
+  /** Also after its own changes. */
   draftChanged(): void;
   draftError(text: string | null): void;
   /** Returns whether it keeps the text of a cancelled message until there is a place for it. */
   keepReturned(value: DraftValue): boolean;
+}
+
+/** A draft that goes out as the caption of files. */
+export interface Caption {
+  readonly mutationId: string;
+  readonly value: DraftValue;
+  /** What else the draft had, which doesn't go out. */
+  readonly below?: DraftValue | null;
 }
 
 export const personKey = (userId: string): string => `direct:${userId}`;
@@ -55,7 +62,6 @@ export class Drafts implements AccountPart {
   private readonly shown = new Set<string>();
   /** Chats that the protected store also knows as plain. */
   private readonly plain = new Set<string>();
-  private readonly storeOf = new Map<string, DraftStore | null>();
   /** Each keystroke elsewhere may cause an event. */
   private readonly refreshes = new SingleRuns();
   private reconnecting: Promise<unknown> | null = null;
@@ -83,15 +89,8 @@ export class Drafts implements AccountPart {
         this.legacyStore.forget(chatId);
         this.legacyStore.forget(editKey(chatId));
       }
-      for (const key of this.followers.keys()) this.storeChanged(key);
+      for (const follower of this.followers.values()) follower.draftChanged();
     });
-  }
-
-  private storeChanged(key: string): void {
-    const store = this.store(key);
-    if (this.storeOf.get(key) === store) return;
-    this.storeOf.set(key, store);
-    this.followers.get(key)?.draftChanged();
   }
 
   start(): () => void {
@@ -137,17 +136,17 @@ export class Drafts implements AccountPart {
 
   /** Like `store`, but first looks up how the chat is protected. */
   async open(key: string): Promise<DraftStore> {
-    if (!isPersonKey(key) && (await this.services.modes.cryptoMode(key)) === 'legacy_plain') {
+    const isPlain = !isPersonKey(key) && (await this.services.modes.cryptoMode(key)) === 'legacy_plain';
+    if (isPlain && !this.plain.has(key)) {
       this.plain.add(key);
+      this.followers.get(key)?.draftChanged();
     }
-    this.storeChanged(key);
     return this.store(key) ?? this.secureStore;
   }
 
   follow(key: string, follower: DraftFollower): void {
     this.followers.set(key, follower);
-    this.storeOf.delete(key);
-    this.storeChanged(key);
+    follower.draftChanged();
     this.open(key).catch(() => {});
   }
 
@@ -185,12 +184,8 @@ export class Drafts implements AccountPart {
     const isDue = performance.now() - this.lookedAt > LOOK_MS;
     if (isDue) this.lookedAt = performance.now();
     const shown = isDue ? [...this.shown] : [];
-    const opened = await Promise.allSettled(shown.map((key) => this.open(key)));
-    const shownIn = (store: DraftStore) =>
-      shown.filter((_, index) => {
-        const answer = opened[index]!;
-        return answer.status === 'fulfilled' && answer.value === store;
-      });
+    const opened = await Promise.all(shown.map((key) => this.open(key).catch(() => null)));
+    const shownIn = (store: DraftStore) => shown.filter((_, index) => opened[index] === store);
     const { hasMissedEvents } = this;
     this.hasMissedEvents = false;
     await Promise.allSettled(
@@ -218,9 +213,11 @@ export class Drafts implements AccountPart {
     const key = personKey(userId);
     await this.secureStore.hydrate();
     const written = this.secureStore.value(key);
-    if (!written.text || !(await this.putWhereEmpty(chatId, written))) return;
-    this.secureStore.edit(key, { ...written, text: '' });
-    this.followers.get(key)?.draftChanged();
+    if (!written.text) return;
+    const store = await this.openRead(chatId);
+    if (store.value(chatId).text) return;
+    store.edit(chatId, written);
+    this.secureStore.edit(key, emptyDraftValue());
   }
 
   /** Makes a cancelled message a draft again. Resolves once that is stored. */
@@ -252,17 +249,18 @@ export class Drafts implements AccountPart {
   /** The draft went out as the caption of files, or will with them. */
   async endCaption(chatId: string, { mutationId, below }: Caption, version?: DraftVersion): Promise<void> {
     const store = await this.openRead(chatId);
-    if (below && store.entry(chatId).mutationId === mutationId) this.replace(chatId, below);
+    if (below && store.entry(chatId).mutationId === mutationId) store.edit(chatId, below);
     await store.releaseToOutbox(chatId, mutationId, version);
   }
 
   /** Puts a text that was not sent after all below what is written there. */
   async putBack(key: string, value: DraftValue): Promise<void> {
-    const written = (await this.openRead(key)).value(key);
+    const store = await this.openRead(key);
+    const written = store.value(key);
     // It has never left the draft, or the application has ended right after it was put back.
     if (`\n\n${written.text}`.endsWith(`\n\n${value.text}`)) return;
     if (this.followers.get(key)?.keepReturned(value)) return;
-    this.replace(key, written.text ? withTextBelow(written, value) : value);
+    store.edit(key, written.text ? withTextBelow(written, value) : value);
   }
 
   /** With what is stored on the device. */
@@ -270,17 +268,5 @@ export class Drafts implements AccountPart {
     const store = await this.open(key);
     if (store === this.secureStore) await this.secureStore.hydrate();
     return store;
-  }
-
-  private async putWhereEmpty(key: string, value: DraftValue): Promise<boolean> {
-    const store = await this.openRead(key);
-    if (store.value(key).text) return false;
-    this.replace(key, value);
-    return true;
-  }
-
-  private replace(key: string, value: DraftValue): void {
-    this.store(key)?.edit(key, value);
-    this.followers.get(key)?.draftChanged();
   }
 }

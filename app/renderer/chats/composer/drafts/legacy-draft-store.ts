@@ -12,7 +12,7 @@ import {
   removeDraftsOfOthers,
   removeLegacyDrafts,
 } from '../../legacy-history-purge';
-import { type DraftAnswer, type DraftListener, DraftStore, rememberUnsaved } from './draft-store';
+import { type ChatDraft, type DraftAnswer, type DraftListener, DraftStore } from './draft-store';
 
 export interface LegacyDraftServices {
   readonly api: Pick<ChatsClient, 'getDraft' | 'saveDraft'>;
@@ -27,7 +27,6 @@ const usable = (state: DraftState): DraftState<DraftValue> => ({
 
 /** Drafts of plain chats. They are deleted permanently with the account's plain history. */
 export class LegacyDraftStore extends DraftStore {
-  private hasStorageFailed = false;
   /** Chats that have become protected, whose drafts must not be stored as plain text. */
   private readonly blocked = new Set<string>();
 
@@ -47,16 +46,12 @@ export class LegacyDraftStore extends DraftStore {
     return this.isDisposed || this.blocked.has(chatId);
   }
 
-  override entry(chatId: string): DraftEntry {
-    if (!this.entries.has(chatId) && !this.isClosed(chatId)) {
-      const stored = this.load(chatId);
-      if (stored) {
-        rememberUnsaved(stored);
-        this.entries.set(chatId, stored);
-        this.stored.set(chatId, stored.mutationId);
-      }
-    }
-    return super.entry(chatId);
+  protected override draft(chatId: string): ChatDraft {
+    const isRead = this.drafts.has(chatId) || this.isClosed(chatId);
+    const draft = super.draft(chatId);
+    const stored = isRead ? null : this.load(chatId);
+    if (stored) this.restore(draft, stored);
+    return draft;
   }
 
   /** Only in a protected chat is a draft for one person alone. */
@@ -84,13 +79,11 @@ export class LegacyDraftStore extends DraftStore {
 
   protected async persist(chatId: string): Promise<void> {
     if (this.isClosed(chatId)) return;
-    const entry = this.entry(chatId);
+    const draft = this.draft(chatId);
     try {
-      this.services.storage.setItem(this.key(chatId), JSON.stringify(entry));
-      this.stored.set(chatId, entry.mutationId);
-      this.hasStorageFailed = false;
+      this.services.storage.setItem(this.key(chatId), JSON.stringify(draft.entry));
+      draft.storedId = draft.entry.mutationId;
     } catch {
-      this.hasStorageFailed = true;
       this.listener.error(
         chatId,
         'Не удалось сохранить черновик на этом устройстве. Не закрывайте приложение до восстановления хранения.',
@@ -114,10 +107,10 @@ export class LegacyDraftStore extends DraftStore {
     return { ...answer, state: usable(answer.state) };
   }
 
-  protected syncFailedText(): string {
-    return this.hasStorageFailed
-      ? 'Черновик не сохранён: недоступны локальное хранилище и сервер.'
-      : 'Черновик сохранён только на устройстве. Синхронизация повторится при восстановлении связи.';
+  protected syncFailedText(chatId: string): string {
+    return this.isDurable(chatId)
+      ? 'Черновик сохранён только на устройстве. Синхронизация повторится при восстановлении связи.'
+      : 'Черновик не сохранён: недоступны локальное хранилище и сервер.';
   }
 
   /** Also writes what an earlier run of the application left unwritten. */
@@ -128,7 +121,6 @@ export class LegacyDraftStore extends DraftStore {
       const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index));
       for (const key of keys) if (key?.startsWith(prefix)) this.entry(key.slice(prefix.length));
     } catch {
-      this.hasStorageFailed = true;
       for (const chatId of shownChatIds) {
         this.listener.error(chatId, 'Локальное хранилище черновиков недоступно.');
       }
@@ -138,9 +130,9 @@ export class LegacyDraftStore extends DraftStore {
 
   /** The chat has become protected. */
   forget(chatId: string): void {
-    if (this.blocked.has(chatId)) return;
     this.blocked.add(chatId);
-    this.drop(chatId);
+    clearTimeout(this.drafts.get(chatId)?.timer);
+    this.drafts.delete(chatId);
     try {
       this.services.storage.removeItem(this.key(chatId));
     } catch {
@@ -159,8 +151,7 @@ export class LegacyDraftStore extends DraftStore {
   /** Ends the store and deletes the account's plain drafts from this device. */
   purge(): void {
     this.dispose();
-    this.entries.clear();
-    this.stored.clear();
+    this.drafts.clear();
     removeLegacyDrafts(this.services.storage, this.listener.userId);
   }
 }

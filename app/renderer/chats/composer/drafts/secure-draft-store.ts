@@ -10,13 +10,7 @@ import type { DraftRow } from '../../../e2ee/groups/self-group';
 import type { SelfGroupTransport } from '../../../e2ee/self-group-transport';
 import { storeClient } from '../../../e2ee/store-client';
 import type { CryptoRuntime } from '../../../e2ee/transport-services';
-import {
-  type DraftAnswer,
-  type DraftListener,
-  DraftStore,
-  rememberUnsaved,
-  type ServiceDraft,
-} from './draft-store';
+import { type DraftAnswer, type DraftListener, DraftStore, type ServiceDraft } from './draft-store';
 
 const NOT_STORED_TEXT = 'Не удалось сохранить защищённый черновик на этом устройстве.';
 
@@ -62,12 +56,7 @@ export class SecureDraftStore extends DraftStore {
     for (const [chatId, entry] of Object.entries(journal as Record<string, DraftEntry>)) {
       if (typeof entry?.dirty !== 'boolean' || entry.server?.chatId !== chatId) continue;
       if (RECORD_FIELDS.some((field) => field in entry)) continue;
-      rememberUnsaved(entry);
-      const { local, mutationId, dirty } = this.entry(chatId);
-      Object.assign(this.entry(chatId), entry);
-      this.stored.set(chatId, entry.mutationId);
-      // What was typed before the journal was read is newer.
-      if (dirty) Object.assign(this.entry(chatId), { local, mutationId, dirty });
+      this.restore(this.draft(chatId), entry);
       this.listener.changed(chatId);
     }
   }
@@ -87,7 +76,8 @@ export class SecureDraftStore extends DraftStore {
     this.journalTail = this.journalTail.then(async () => {
       this.queued.delete(chatId);
       if (this.isDisposed) return;
-      const entry = structuredClone(this.entry(chatId));
+      const draft = this.draft(chatId);
+      const { entry } = draft;
       try {
         await this.store.set_draft_journal({ chatId, entry });
       } catch {
@@ -96,7 +86,7 @@ export class SecureDraftStore extends DraftStore {
         return;
       }
       const wasDurable = this.isDurable(chatId);
-      this.stored.set(chatId, entry.mutationId);
+      draft.storedId = entry.mutationId;
       if (!this.isDisposed && this.isDurable(chatId) !== wasDurable) this.listener.changed(chatId);
     });
     return this.journalTail;
@@ -104,8 +94,8 @@ export class SecureDraftStore extends DraftStore {
 
   /** What still waits for the store goes to it at once: the next sign-in reads it from there. Interrupted edits end. */
   override dispose(): void {
-    for (const [key, { local }] of this.entries) {
-      if (local?.editedMessage) this.edit(key, emptyDraftValue());
+    for (const [key, { entry }] of this.drafts) {
+      if (entry.local?.editedMessage) this.edit(key, emptyDraftValue());
     }
     super.dispose();
     for (const chatId of this.queued) {
@@ -154,11 +144,5 @@ export class SecureDraftStore extends DraftStore {
   protected syncFailedText(chatId: string): string {
     if (!this.isDurable(chatId)) return NOT_STORED_TEXT;
     return 'Черновик сохранён только на устройстве. Синхронизация повторится после восстановления связи.';
-  }
-
-  override async releaseToOutbox(...sent: Parameters<DraftStore['releaseToOutbox']>): Promise<void> {
-    const [chatId] = sent;
-    if (!this.entries.get(chatId)?.dirty) await this.hydrate();
-    await super.releaseToOutbox(...sent);
   }
 }
