@@ -7,10 +7,10 @@ import type { ProtectedChats } from '../../e2ee/protected-chats';
 import type { ComposerServices } from './composer-services';
 import { Composers } from './composers';
 import { Drafts, type DraftsServices } from './drafts/drafts';
-import { FilesUnderWay, type FilesUnderWayServices } from './files-under-way';
 import { Outbox, type OutboxServices } from './outbox/outbox';
-import { hasMoreToSend, type SeenMessage } from './outbox/outbox-delivery-queue';
+import { goesOutAlone, hasMoreToSend, type SeenMessage } from './outbox/outbox-delivery-queue';
 import { TypingNotifier } from './typing-notifier';
+import { UnconfirmedMessages, type UnconfirmedMessagesServices } from './unconfirmed-messages';
 
 export interface WritingServices
   extends Omit<DraftsServices, 'api' | 'realtime'>,
@@ -18,7 +18,7 @@ export interface WritingServices
       ComposerServices,
       'uploads' | 'uploadPart' | 'messages' | 'refreshChat' | 'partnerOf' | 'assertMayWrite'
     >,
-    Pick<FilesUnderWayServices, 'newestMessages' | 'channelName'>,
+    Pick<UnconfirmedMessagesServices, 'newestMessages' | 'channelName'>,
     Pick<OutboxServices, 'locks' | 'notePartner'> {
   readonly chatsApi: ChatsClient;
   readonly protectedChats: ProtectedChats;
@@ -29,7 +29,7 @@ export interface WritingServices
 export class Writing implements AccountPart {
   readonly drafts: Drafts;
   readonly outbox: Outbox;
-  readonly files: FilesUnderWay;
+  readonly unconfirmed: UnconfirmedMessages;
   readonly composers: Composers;
   private readonly typing: TypingNotifier;
 
@@ -37,12 +37,12 @@ export class Writing implements AccountPart {
     const { chatsApi, refreshChat, realtime } = services;
     this.typing = new TypingNotifier(realtime);
     this.drafts = new Drafts({ ...services, api: chatsApi });
-    this.files = new FilesUnderWay({ ...services, drafts: this.drafts });
+    this.unconfirmed = new UnconfirmedMessages({ ...services, drafts: this.drafts });
     this.outbox = new Outbox({
       ...services,
       releaseDraft: (item) => this.drafts.release(item),
       returnToDraft: (item) => this.drafts.returnToDraft(item),
-      discarded: (chatId, messageId) => this.files.discardText(chatId, messageId),
+      discarded: (chatId, messageId) => this.unconfirmed.discardText(chatId, messageId),
       delivered: (chatId, item) => {
         refreshChat(chatId);
         this.composers.followFirstMessage(item, chatId);
@@ -52,10 +52,10 @@ export class Writing implements AccountPart {
       {
         ...services,
         drafts: this.drafts,
-        files: this.files,
+        unconfirmed: this.unconfirmed,
         typing: this.typing,
         enqueue: (item) => this.outbox.enqueue(item),
-        cancelPending: (chatId, messageId) => this.outbox.cancelPending(chatId, messageId),
+        cancelPending: (chatId) => this.outbox.cancelPending(chatId),
       },
       this.drafts,
     );
@@ -64,7 +64,7 @@ export class Writing implements AccountPart {
   start(): () => void {
     const disconnected = () => this.typing.disconnected();
     this.services.realtime.on('disconnect', disconnected);
-    const stops = [this.drafts.start(), this.outbox.start(), this.files.start()];
+    const stops = [this.drafts.start(), this.outbox.start(), this.unconfirmed.start()];
     return () => {
       for (const stop of stops) stop();
       this.typing.stop();
@@ -74,13 +74,13 @@ export class Writing implements AccountPart {
 
   /** Resolves once nothing that the user has written in these chats waits to be sent. */
   allSent(chatIds: readonly string[]): Promise<void> {
-    const { outbox, composers, files } = this;
-    const isWaiting = ({ chatId, state, retryable }: OutboxItem) =>
-      !!chatId && chatIds.includes(chatId) && (state === 'waiting' || (state === 'error' && !!retryable));
-    const isSending = (chatId: string) => composers.isSending(chatId) || files.isSending(chatId);
+    const { outbox, composers, unconfirmed } = this;
+    const isWaiting = (item: OutboxItem) =>
+      !!item.chatId && chatIds.includes(item.chatId) && goesOutAlone(item);
+    const isSending = (chatId: string) => composers.isSending(chatId) || unconfirmed.isSending(chatId);
     return until(
       () => !chatIds.some(isSending) && !outbox.state.getState().items.some(isWaiting),
-      [outbox.state, composers.state, files.state],
+      [outbox.state, composers.state, unconfirmed.state],
     );
   }
 
@@ -97,7 +97,7 @@ export class Writing implements AccountPart {
   /** The chat shows these messages. */
   observeAccepted(chatId: string, messages: readonly SeenMessage[]): Promise<void> {
     this.composers.observeAccepted(chatId, messages);
-    this.files.observeAccepted(chatId, messages);
+    this.unconfirmed.observeAccepted(chatId, messages);
     for (const { id, clientMessageId } of messages) {
       if (clientMessageId) this.services.uploads.acknowledge(clientMessageId, id);
     }
@@ -105,7 +105,7 @@ export class Writing implements AccountPart {
   }
 
   async forget(): Promise<void> {
-    this.files.signedOut();
+    this.unconfirmed.signedOut();
     await this.drafts.forget();
   }
 }

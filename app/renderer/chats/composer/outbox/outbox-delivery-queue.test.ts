@@ -4,7 +4,7 @@ import { ChatWaitingError, existingChatPeerWaiting } from '@nadri/shared/e2ee/en
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PlayedStore } from '../testing/played-store';
 import { mergeOutboxIntoMessages } from './merge-outbox';
-import { isRetryable, OutboxDeliveryQueue, type QueuedItem } from './outbox-delivery-queue';
+import { hasMoreToSend, isRetryable, OutboxDeliveryQueue, type QueuedItem } from './outbox-delivery-queue';
 
 const CHAT = '11111111-1111-4111-8111-111111111111';
 const OTHER_CHAT = '22222222-2222-4222-8222-222222222222';
@@ -146,9 +146,15 @@ test('a message refused in a lost chat holds back nothing new to its person', as
   };
   void window.queue.enqueue({ ...toPartner('старое'), chatId: CHAT });
   await settle();
-  void window.queue.enqueue(toPartner('новое'));
+  window.isOnline = false;
+  await window.queue.enqueue(toPartner('новое'));
+  // Whoever signs out now waits for it.
+  expect(hasMoreToSend(window.shown)).toBe(true);
+  window.isOnline = true;
+  window.queue.wake();
   await settle();
   expect(window.states).toEqual({ старое: 'error', новое: 'accepted' });
+  expect(hasMoreToSend(window.shown)).toBe(false);
 });
 
 test('a draft that was being sent before a restart is not sent once more while the outbox is read', async () => {
@@ -410,6 +416,65 @@ test('a message stopped while it is sent neither goes on nor comes back', async 
   await settle();
   expect(window.sent).toEqual(['два']);
   expect(window.states).toEqual({ два: 'accepted' });
+});
+
+test('a message that is stopped while the device still stores it says so, and may be sent after all', async () => {
+  let write = () => {};
+  store.before = (operation) =>
+    operation === 'outbox_put' && new Promise<void>((resolve) => (write = resolve));
+  const item = message('один');
+  void window.queue.enqueue(item);
+  await settle();
+  void window.queue.hold([item.id]);
+  await settle();
+  write();
+  await settle();
+  expect(window.shown).toMatchObject([{ state: 'error', failureCode: 'SEND_STOPPED' }]);
+  await window.queue.retry(item.id);
+  await settle();
+  expect(window.sent).toEqual(['один']);
+});
+
+test('a message stopped in one window and repeated in another, which is closed, goes out from the first', async () => {
+  window.isOnline = false;
+  const item = message('один');
+  await window.queue.enqueue(item);
+  await window.queue.hold([item.id]);
+  const other = new Window(store);
+  other.isOnline = false;
+  await other.queue.start();
+  await other.queue.retry(item.id);
+  other.queue.stop();
+
+  window.isOnline = true;
+  await window.queue.online();
+  await window.queue.enqueue(message('два'));
+  await settle();
+  expect(window.sent).toEqual(['один', 'два']);
+});
+
+test('messages that are stopped while others are tried again stay stopped', async () => {
+  window.send = () => {
+    throw new TypeError('Failed to fetch');
+  };
+  const items = ['один', 'два', 'три', 'четыре'].map((text) =>
+    message(text, { chatId: crypto.randomUUID() }),
+  );
+  for (const item of items) void window.queue.enqueue(item);
+  await settle();
+  window.send = () => {};
+  const patches: (() => void)[] = [];
+  store.before = (operation) =>
+    operation === 'outbox_patch' && new Promise<void>((resolve) => void patches.push(resolve));
+  void window.queue.online();
+  await settle();
+  for (const index of [1, 3]) void window.queue.hold([items[index]!.id]);
+  // In the order in which they were asked for, as the device does.
+  for (const patch of patches) {
+    patch();
+    await settle();
+  }
+  expect(window.sent).toEqual(['один', 'три']);
 });
 
 test('a message whose end the device can not store goes out after all, and holds back nothing', async () => {

@@ -101,11 +101,16 @@ const HOLDS_BACK_NOTHING = new Set<string | undefined>([
 export const isLeftBehind = ({ state, failureCode }: OutboxItem): boolean =>
   state === 'error' && HOLDS_BACK_NOTHING.has(failureCode);
 
+/** It is sent without the user's help, now or later. */
+export const goesOutAlone = ({ state, retryable }: OutboxItem): boolean =>
+  state === 'waiting' || (state === 'error' && retryable === true);
+
 /** Only this page has it, until there is room on the disk. */
 const isUnsafe = ({ durable, failureCode }: QueuedItem): boolean =>
   !durable && failureCode === 'SEND_DISK_FULL';
 
-const withoutFailure = ({ error: _, failureCode: __, ...item }: OutboxItem): OutboxItem => item;
+const withoutFailure = ({ error: _, failureCode: __, retryable: ___, ...item }: OutboxItem): OutboxItem =>
+  item;
 
 const attemptLock = (id: string): string => `nadri-outbox-attempt-${id}`;
 
@@ -132,16 +137,33 @@ const isStuck = ({ state, retryable, failureCode }: OutboxItem): boolean =>
   // One that is tried again still has the code of its last failure.
   state === 'error' && (!retryable || (!!failureCode && !PASSING_FAILURE.test(failureCode)));
 
-/** Whether one of these can still go out by itself, or is lost with this page. */
-export function hasMoreToSend(items: readonly QueuedItem[]): boolean {
-  const unsent = items.filter((item) => item.state !== 'accepted' && !isLeftBehind(item));
-  // They hold back the rest of their chat.
-  const stuck = new Set(unsent.filter(isStuck).flatMap(chatKeys));
-  return unsent.some((item) => isUnsafe(item) || !stuck.has(chatKey(item)));
+/** Those that are not stored yet have the highest order. */
+const byOrder = (first: QueuedItem, second: QueuedItem): number => first.order - second.order;
+
+/** The first unsent message that may go: it doesn't wait, and nothing of its chat waits before it or is under way. */
+function firstFree(
+  items: Iterable<QueuedItem>,
+  waits: (item: QueuedItem) => boolean,
+  underWay: readonly QueuedItem[] = [],
+): QueuedItem | undefined {
+  const blocked = new Set(underWay.flatMap(chatKeys));
+  /** A first message has got its chat, but is to be sent again: what was written to the person since comes after it. */
+  const unfinished = new Set<string>();
+  const unsent = [...items].filter(({ state }) => state !== 'accepted');
+  return unsent.sort(byOrder).find((item) => {
+    const { chatId, route } = item;
+    if (waits(item)) {
+      if (!isLeftBehind(item)) blocked.add(chatKey(item));
+      if (goesOutAlone(item)) unfinished.add(route);
+      return false;
+    }
+    return !chatKeys(item).some((key) => blocked.has(key)) && (!!chatId || !unfinished.has(route));
+  });
 }
 
-const byOrder = (first: QueuedItem, second: QueuedItem): number =>
-  Number(second.durable) - Number(first.durable) || (first.order ?? 0) - (second.order ?? 0);
+/** Whether one of these can still go out by itself, or is lost with this page. */
+export const hasMoreToSend = (items: readonly QueuedItem[]): boolean =>
+  items.some(isUnsafe) || !!firstFree(items, isStuck);
 
 /**
  * Stores each text in the account's encrypted store, then sends it, in order within its chat. A message that fails
@@ -149,9 +171,6 @@ const byOrder = (first: QueuedItem, second: QueuedItem): number =>
  */
 export class OutboxDeliveryQueue {
   private readonly items = new Map<string, QueuedItem>();
-  /** Counts reads and writes of the store, to know which result is newer. */
-  private tick = 0;
-  private readonly changedAt = new Map<string, number>();
   /** When this run of the application first tried to send a message, on the monotonic clock. */
   private readonly triedAt = new Map<string, number>();
   /** Messages that are tried again in a moment. */
@@ -165,8 +184,8 @@ export class OutboxDeliveryQueue {
   private lookAgain = () => {};
   private isRunning = false;
   private loading: Promise<void> | null = null;
-  /** Stopped by the user, who can still retry them. */
-  private readonly held = new Set<string>();
+  /** The user is stopping them, which the store doesn't know yet. */
+  private readonly stopping = new Set<string>();
   /** Have been in a loaded history, so they are no longer published. */
   private readonly projected = new Set<string>();
 
@@ -198,8 +217,6 @@ export class OutboxDeliveryQueue {
       this.services.stored(item);
       if (item.error === STOPPED_TEXT_BEFORE) await this.patch(item.id, stopped);
     }
-    await this.repairLegacyDeferred();
-    this.emit();
   }
 
   private emit(): void {
@@ -207,30 +224,28 @@ export class OutboxDeliveryQueue {
     this.services.changed(published.sort(byOrder));
   }
 
+  /** The store answers in the order in which it works, so each answer is newer than those before it. */
   private async list(): Promise<readonly OutboxItem[]> {
-    const askedAt = ++this.tick;
     const { items } = await this.store.outbox_list();
     for (const item of items) {
-      if ((this.changedAt.get(item.id) ?? 0) > askedAt) continue;
       // Delivered earlier or by another window, so the history contains it.
       const known = this.items.get(item.id);
       if (item.state === 'accepted' && !known) this.projected.add(item.id);
       if (!known || !isSame(known, item)) this.items.set(item.id, { ...item, durable: true });
     }
     const stored = new Set(items.map(({ id }) => id));
-    for (const { id, durable } of [...this.items.values()]) {
-      const isNewer = (this.changedAt.get(id) ?? 0) > askedAt;
-      if (!durable || stored.has(id) || isNewer) continue;
+    for (const { id, durable, state } of this.items.values()) {
+      if (!durable || stored.has(id)) continue;
       // The store drops old delivered messages; a waiting one was cancelled in another window.
-      if (this.projected.has(id) || this.items.get(id)?.state !== 'accepted') this.drop(id);
+      if (this.projected.has(id) || state !== 'accepted') this.drop(id);
     }
+    this.emit();
     return items;
   }
 
   private keep(item: OutboxItem, durable: boolean): QueuedItem {
     const kept = { ...item, durable };
     this.items.set(item.id, kept);
-    this.changedAt.set(item.id, ++this.tick);
     this.emit();
     return kept;
   }
@@ -238,8 +253,6 @@ export class OutboxDeliveryQueue {
   private drop(id: string): void {
     this.items.delete(id);
     this.projected.delete(id);
-    this.held.delete(id);
-    this.changedAt.delete(id);
     this.triedAt.delete(id);
   }
 
@@ -297,7 +310,6 @@ export class OutboxDeliveryQueue {
   async retry(id: string): Promise<void> {
     const item = this.items.get(id);
     if (!item || item.state === 'accepted') return;
-    this.held.delete(id);
     if (item.durable) await this.patch(id, { state: 'waiting', error: '' });
     else await this.enqueue(item);
     this.wake();
@@ -309,10 +321,11 @@ export class OutboxDeliveryQueue {
     await this.list();
     await this.repairLegacyDeferred();
     await this.storeLate();
-    for (const { id, durable, state, retryable } of [...this.items.values()]) {
-      if (durable && state === 'error' && retryable) await this.patch(id, { state: 'waiting', error: '' });
+    // Not a copy: the user may stop one while another is stored.
+    for (const { id, durable, state, retryable } of this.items.values()) {
+      if (!durable || state !== 'error' || !retryable || this.stopping.has(id)) continue;
+      await this.patch(id, { state: 'waiting', error: '' });
     }
-    this.emit();
     this.wake();
   }
 
@@ -320,8 +333,7 @@ export class OutboxDeliveryQueue {
   async storeLate(): Promise<void> {
     // Not a copy: the user may delete one while another is stored.
     for (const item of this.items.values()) {
-      const { id } = item;
-      if (!isUnsafe(item) || this.writing.has(id) || this.held.has(id)) continue;
+      if (!isUnsafe(item) || item.retryable === false || this.writing.has(item.id)) continue;
       const isStored = await this.write(item).then(
         () => true,
         () => false,
@@ -354,51 +366,49 @@ export class OutboxDeliveryQueue {
 
   /** These messages are not sent, also after a restart, until the user retries them. */
   async hold(ids: readonly string[]): Promise<void> {
-    for (const id of ids) this.held.add(id);
+    for (const id of ids) this.stopping.add(id);
     try {
       for (const id of ids) {
+        await Promise.allSettled([this.writing.get(id)]);
         const item = this.items.get(id);
+        if (item && !item.durable) this.keep({ ...item, retryable: false }, false);
         // One that has failed for good doesn't go out by itself, and says why.
-        const isWaiting = item?.state === 'waiting' || (item?.state === 'error' && item.retryable);
-        if (item?.durable && isWaiting) {
+        else if (item && goesOutAlone(item)) {
           await this.patch(id, { state: 'error', retryable: false, ...stopped });
         }
       }
-    } catch (error) {
-      // They are still shown as waiting, so they must go out.
-      for (const id of ids) this.held.delete(id);
-      throw error;
+    } finally {
+      // Those that could not be stopped are still shown as waiting, so they must go out.
+      for (const id of ids) this.stopping.delete(id);
     }
   }
 
-  chatOf(id: string): string | undefined {
-    return this.items.get(id)?.chatId;
+  /** Finds out what other windows have stored, changed or deleted, if the store can be read. */
+  async refresh(): Promise<void> {
+    await this.list().catch(() => {});
   }
 
-  /** Whether another window has deleted what this one still shows. */
-  async isDeletedElsewhere(id: string): Promise<boolean> {
-    if (!this.items.has(id)) return false;
-    await this.list().catch(() => {});
-    this.emit();
-    return !this.items.has(id);
+  async find(id: string): Promise<QueuedItem | undefined> {
+    await this.refresh();
+    return this.items.get(id);
   }
 
   /** Whether the message is still to be sent: the user has neither stopped nor deleted it, also in no other window. */
   async isWanted(id: string): Promise<boolean> {
     await this.list();
-    this.emit();
     const item = this.items.get(id);
-    return !!item && item.state !== 'error' && !this.held.has(id);
+    return !!item && item.state !== 'error' && !this.stopping.has(id);
   }
 
   /** Makes an unsent message a draft again; returns false if it was sent. */
   async takeBack(id: string): Promise<boolean> {
     // One that is still being stored would come back, and the draft of another would still hold its text.
     await Promise.allSettled(this.writing.values());
-    // Another window may have sent it.
+    // Another window may have sent or deleted it.
     await this.list();
     const item = this.items.get(id);
-    if (!item || item.state === 'accepted') return false;
+    if (!item) return true;
+    if (item.state === 'accepted') return false;
     // First, so that the text isn't lost if this window closes now.
     await this.services.returnToDraft(item);
     if (item.durable && !(await this.store.outbox_remove({ id })).removed) return false;
@@ -449,7 +459,6 @@ export class OutboxDeliveryQueue {
     await this.loading;
     // Another window may have delivered some meanwhile.
     await this.list();
-    this.emit();
     try {
       while (this.isRunning && this.services.isOnline()) {
         const item = this.delivering.size < CHATS_AT_A_TIME ? this.candidate() : undefined;
@@ -470,20 +479,9 @@ export class OutboxDeliveryQueue {
 
   private candidate(): QueuedItem | undefined {
     const underWay = [...this.delivering.keys()].flatMap((id) => this.items.get(id) ?? []);
-    const blocked = new Set(underWay.flatMap(chatKeys));
-    /** A first message has got its chat, but is to be sent again: what was written to the person since comes after it. */
-    const unfinished = new Set<string>();
-    const durable = [...this.items.values()].filter((item) => item.durable && item.state !== 'accepted');
-    return durable.sort(byOrder).find((item) => {
-      const { id, state, chatId, route, retryable, failureCode } = item;
-      const isPostponed = this.postponed.has(id);
-      if (state === 'error' || this.held.has(id) || isPostponed) {
-        if (isPostponed || !HOLDS_BACK_NOTHING.has(failureCode)) blocked.add(chatKey(item));
-        if (retryable || isPostponed) unfinished.add(route);
-        return false;
-      }
-      return !chatKeys(item).some((key) => blocked.has(key)) && (!!chatId || !unfinished.has(route));
-    });
+    const waits = ({ id, durable, state }: QueuedItem) =>
+      !durable || state === 'error' || this.stopping.has(id) || this.postponed.has(id);
+    return firstFree(this.items.values(), waits, underWay);
   }
 
   /** Another window may delete it at any moment. */
@@ -500,19 +498,23 @@ export class OutboxDeliveryQueue {
     const { id } = item;
     const triedAt = this.triedAt.get(id) ?? performance.now();
     this.triedAt.set(id, triedAt);
-    let result: Patch;
+    let serverMessageId: string;
     try {
-      const serverMessageId = await send(item, (chatId) => this.bindChat(item.route, chatId));
-      result = { state: 'accepted', serverMessageId, error: '' };
+      serverMessageId = await send(item, (chatId) => this.bindChat(item.route, chatId));
     } catch (error) {
       if (!this.isRunning) return;
-      // Held or found in the history meanwhile, which is newer than this error.
-      if (this.held.has(id) || this.items.get(id)?.state !== 'waiting') return;
+      // Stopped or found in the history meanwhile, which is newer than this error.
+      if (this.stopping.has(id) || this.items.get(id)?.state !== 'waiting') return;
       if (isOutsideYet(error) && performance.now() - triedAt < ADMISSION_MS) return this.postpone(id);
-      const retryable = isRetryable(error, isOnline());
-      result = { state: 'error', retryable, error: describe(error), failureCode: sendFailureCode(error) };
+      const failure = { error: describe(error), failureCode: sendFailureCode(error) };
+      return this.patch(id, { state: 'error', retryable: isRetryable(error, isOnline()), ...failure });
     }
-    if (this.items.has(id)) await this.patch(id, result);
+    await this.accept(id, serverMessageId);
+  }
+
+  /** The service has the message. */
+  async accept(id: string, serverMessageId = id): Promise<void> {
+    if (this.items.has(id)) await this.patch(id, { state: 'accepted', serverMessageId, error: '' });
   }
 
   private postpone(id: string): void {
@@ -549,9 +551,7 @@ export class OutboxDeliveryQueue {
       const seen = known.get(id) ?? (serverMessageId ? known.get(serverMessageId) : undefined);
       if (!seen) continue;
       this.projected.add(id);
-      if (state !== 'accepted') {
-        await this.patch(id, { state: 'accepted', serverMessageId: seen.id, error: '' });
-      }
+      if (state !== 'accepted') await this.accept(id, seen.id);
     }
     this.emit();
     this.wake();

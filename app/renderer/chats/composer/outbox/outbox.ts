@@ -16,6 +16,7 @@ import { shareRun } from '../../../e2ee/queues';
 import type { CryptoRuntime } from '../../../e2ee/transport-services';
 import type { ChatModes } from '../drafts/drafts';
 import {
+  goesOutAlone,
   OutboxDeliveryQueue,
   type OutboxQueueServices,
   type QueuedItem,
@@ -93,9 +94,7 @@ export class Outbox implements AccountPart {
     let retry: ReturnType<typeof setTimeout> | undefined;
     let retryMs = FIRST_RETRY_MS;
     const retrySoon = ({ items }: OutboxState) => {
-      const unsent = items.filter(
-        ({ state, retryable }) => state !== 'accepted' && (state !== 'error' || retryable),
-      );
+      const unsent = items.filter(goesOutAlone);
       if (unsent.length === 0) retryMs = FIRST_RETRY_MS;
       if (retry || retryMs >= ONLINE_MS) return;
       if (!unsent.some(({ durable, state }) => durable && state === 'error')) return;
@@ -109,6 +108,7 @@ export class Outbox implements AccountPart {
       this.state.subscribe(retrySoon),
       this.services.signals.onReturn(online),
       beforeClosing(() => this.queue.storeLate()),
+      beforeClosing(() => Promise.allSettled(this.discarding.values())),
       subscribeRealtime(this.services.realtime, { 'realtime:ready': online }),
       // Messages that waited for their chat's keys are sent as soon as the keys are there.
       this.services.modes.state.subscribe(({ chatCryptoModes }, { chatCryptoModes: before }) => {
@@ -245,33 +245,26 @@ export class Outbox implements AccountPart {
   }
 
   private async discardOnce(knownChatId: string | undefined, id: string): Promise<CancelOutcome> {
+    const { queue } = this;
     const { modes, protectedChats } = this.services;
-    if (await this.queue.isDeletedElsewhere(id)) return 'cancelled';
+    if (!(await queue.find(id))) return 'cancelled';
     // First, so that it isn't sent even if this window closes now.
-    await this.queue.hold([id]);
+    await queue.hold([id]);
     // Only the attempt that is under way knows whether there is one.
-    if (!knownChatId) await this.queue.idle(id);
-    const chatId = knownChatId ?? this.queue.chatOf(id);
-    if (!chatId) return this.takeBack(id);
-    if ((await modes.cryptoMode(chatId)) === 'legacy_plain') {
-      await this.queue.idle(id);
-      const outcome = await this.takeBack(id);
-      if (outcome === 'cancelled') this.services.discarded(chatId, id);
-      return outcome;
-    }
-    const outcome = await this.cancelPending(chatId, id);
-    if (outcome !== 'empty') return outcome;
+    if (!knownChatId) await queue.idle(id);
+    const chatId = knownChatId ?? (await queue.find(id))?.chatId;
+    const isProtected = !!chatId && (await modes.cryptoMode(chatId)) !== 'legacy_plain';
+    if (!isProtected) await queue.idle(id);
     // What isn't encrypted yet never will be, however long the attempt still waits for the service.
-    const isSent = (await protectedChats.cancelPending(chatId, id)) === 'accepted';
-    return isSent ? 'accepted' : this.takeBack(id);
-  }
-
-  private async takeBack(id: string): Promise<CancelOutcome> {
-    return (await this.queue.takeBack(id)) ? 'cancelled' : 'accepted';
+    else if ((await protectedChats.cancelPending(chatId, id)) === 'accepted') await queue.accept(id);
+    if (!(await queue.takeBack(id))) return 'accepted';
+    if (chatId && !isProtected) this.services.discarded(chatId, id);
+    return 'cancelled';
   }
 
   /** The account has lost the chat, perhaps by a slip that is soon put right: its texts wait there as a draft. */
   async removeChat(chatId: string): Promise<void> {
+    await this.queue.refresh();
     const unsent = this.itemsOf(chatId).filter(({ state }) => state !== 'accepted');
     await this.queue.hold(unsent.map(({ id }) => id));
     for (const { id } of unsent) {
@@ -281,32 +274,28 @@ export class Outbox implements AccountPart {
     }
   }
 
-  /** Cancels the unsent messages of a protected chat, or one of them alone. Texts return to the chat's draft. */
-  cancelPending(chatId: string, onlyId?: string): Promise<CancelOutcome> {
-    const work = this.cancelOnce(chatId, onlyId);
+  /** Cancels the unsent messages of a protected chat. Texts return to its draft. */
+  cancelPending(chatId: string): Promise<CancelOutcome> {
+    const work = this.cancelAll(chatId);
     // Whoever has chosen the wrong chat may close the application right after.
     return work.finally(beforeClosing(() => work));
   }
 
-  private async cancelOnce(chatId: string, onlyId: string | undefined): Promise<CancelOutcome> {
+  private async cancelAll(chatId: string): Promise<CancelOutcome> {
+    const { queue } = this;
     const { protectedChats } = this.services;
     const unsent = await protectedChats.unsentMessages(chatId);
-    if (onlyId && !unsent.includes(onlyId)) return 'empty';
-    const messageIds = onlyId ? [onlyId] : unsent;
+    await queue.refresh();
+    // Also those that still wait for their turn, as files do.
+    const waiting = this.itemsOf(chatId).filter(goesOutAlone);
+    const messageIds = [...new Set([...unsent, ...waiting.map(({ id }) => id)])];
     // First, so that nothing is sent automatically even if this window closes now.
-    await this.queue.hold(messageIds);
-    const outcome = await protectedChats.cancelPending(chatId, onlyId);
+    await queue.hold(messageIds);
+    const outcome = await protectedChats.cancelPending(chatId);
     if (messageIds.length === 0) return outcome;
     // One may have gone out before, though others were cancelled.
-    const history = await protectedChats.localHistory(chatId);
-    const accepted = history.filter(({ messageId }) => messageIds.includes(messageId));
-    await this.queue.observeAccepted(
-      chatId,
-      accepted.map(({ messageId }) => ({ id: messageId })),
-    );
-    const isAccepted = (id: string) => accepted.some(({ messageId }) => messageId === id);
-    for (const id of messageIds.filter((one) => !isAccepted(one))) await this.queue.takeBack(id);
-    if (accepted.length > 0) return 'accepted';
-    return 'cancelled';
+    const history = new Set((await protectedChats.localHistory(chatId)).map(({ messageId }) => messageId));
+    for (const id of messageIds) await (history.has(id) ? queue.accept(id) : queue.takeBack(id));
+    return messageIds.some((id) => history.has(id)) ? 'accepted' : 'cancelled';
   }
 }
