@@ -1,8 +1,8 @@
 import { createContext, useContext } from 'react';
 import type { Composer, ComposerTarget } from './composer/composer';
 import type { Drafts } from './composer/drafts/drafts';
-import type { FilesUnderWay } from './composer/files-under-way';
 import type { Outbox } from './composer/outbox/outbox';
+import type { UnconfirmedMessages } from './composer/unconfirmed-messages';
 import type { Conversation } from './conversation/conversation';
 import type { ChatList } from './list/chat-list';
 import type { ChatMaterials } from './materials/chat-materials';
@@ -14,7 +14,7 @@ export interface Chats {
   /** The same object for the same chat as long as anybody shows it or it is among those last used. */
   conversation(chatId: string): Conversation;
   composer(target: ComposerTarget): Composer;
-  readonly files: Pick<FilesUnderWay, 'state' | 'forgetLost'>;
+  readonly unconfirmed: Pick<UnconfirmedMessages, 'state' | 'forgetLost'>;
   /** Texts on their way out. Those of a chat are among its messages already. */
   readonly outbox: Pick<Outbox, 'state' | 'retry' | 'discard'>;
   readonly drafts: Pick<Drafts, 'state'>;

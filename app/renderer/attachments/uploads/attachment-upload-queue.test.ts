@@ -7,6 +7,19 @@ import { AttachmentUploadQueue, type AttachmentUploadRequest } from './attachmen
 const fileOf = (name: string, type = 'image/png') => new File([name], name, { type });
 const version = { revision: 3, mutationId: 'm' };
 
+const message: Omit<AttachmentUploadRequest, 'files'> = {
+  chatId: 'chat',
+  senderId: 'me',
+  caption: 'Подпись',
+  contentFormat: 'markdown',
+  linkPreviewDisabled: false,
+  mentions: [],
+  prepareDraft: async () => undefined,
+  onDraftSent: () => {},
+  onSent: () => {},
+  onCancelled: () => {},
+};
+
 interface Sent {
   resolve(): void;
   reject(error: Error): void;
@@ -39,10 +52,7 @@ function world() {
   queue.onCompleted(completed);
   const enqueue = (names: string[], changes: Partial<AttachmentUploadRequest> = {}) =>
     queue.enqueue({
-      chatId: 'chat',
-      senderId: 'me',
-      caption: 'Подпись',
-      linkPreviewDisabled: false,
+      ...message,
       files: names.map((name) => ({ file: fileOf(name), displayMode: 'media' })),
       ...changes,
     });
@@ -221,7 +231,7 @@ test('photos and videos of all messages together use three connections to the se
       file: fileOf(name, type),
       displayMode: 'media' as const,
     }));
-    queue.enqueue({ chatId: 'chat', senderId: 'me', caption: '', linkPreviewDisabled: false, files });
+    queue.enqueue({ ...message, files });
   }
   await vi.waitFor(() => expect(queue.state.getState().jobs).toEqual([]));
   expect(most).toBe(3);

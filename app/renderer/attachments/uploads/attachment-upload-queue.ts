@@ -35,17 +35,17 @@ export interface AttachmentUploadRequest {
   senderId: string;
   /** May be empty. */
   caption: string;
-  contentFormat?: ContentFormat;
+  contentFormat: ContentFormat;
   linkPreviewDisabled: boolean;
   replyToMessageId?: string | undefined;
-  mentions?: Mention[];
-  /** Awaited once, before the message is sent. */
-  prepareDraft?: () => Promise<DraftVersion | undefined>;
-  onDraftSent?: (version: DraftVersion) => void;
+  mentions: Mention[];
+  /** Awaited before the message is sent. Never fails. */
+  prepareDraft(): Promise<DraftVersion | undefined>;
+  onDraftSent(version: DraftVersion): void;
   /** The service has the message. It may be called twice. */
-  onSent?(): void;
+  onSent(): void;
   /** Called when the user cancels the message. */
-  onCancelled?(): void;
+  onCancelled(): void;
   /** In the order in which the message will show them. */
   files: { file: File; displayMode: 'media' | 'file' }[];
 }
@@ -173,7 +173,7 @@ export class AttachmentUploadQueue {
     if (!job || job.isSending) return;
     this.drop(job);
     for (const file of job.files) this.discard(file);
-    job.request.onCancelled?.();
+    job.request.onCancelled();
   }
 
   retryFile(jobId: string, fileId: string): void {
@@ -277,7 +277,7 @@ export class AttachmentUploadQueue {
     const { request } = job;
     job.isSending = true;
     try {
-      job.draftVersion ??= await request.prepareDraft?.();
+      job.draftVersion ??= await request.prepareDraft();
       if (!this.isCurrent(job)) return;
       const attachments = job.files.map(({ attachment }) => attachment!);
       const options: SendMessageOptions = {
@@ -338,8 +338,8 @@ export class AttachmentUploadQueue {
   private draftSent(job: Job): void {
     const { draftVersion, request } = job;
     job.draftVersion = undefined;
-    if (draftVersion) request.onDraftSent?.(draftVersion);
-    request.onSent?.();
+    if (draftVersion) request.onDraftSent(draftVersion);
+    request.onSent();
   }
 
   private discard(file: FileWork): void {

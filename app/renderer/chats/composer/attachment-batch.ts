@@ -1,11 +1,13 @@
-import type { ContentFormat, DraftVersion, Mention } from '@nadri/api-client';
 import {
   ATTACHMENT_SIZE_LIMIT_TEXT,
   exceedsAttachmentSizeLimit,
 } from '@nadri/shared/attachments/upload-limits';
 import { MAX_MESSAGE_LENGTH } from '@nadri/shared/chat/outbox-state';
 import { E2EE_ATTACHMENT_LIMIT, E2EE_ATTACHMENT_LIMIT_MESSAGE } from '@nadri/shared/e2ee/attachment-envelope';
-import { clientMessageIdOf } from '../../attachments/uploads/attachment-upload-queue';
+import {
+  type AttachmentUploadRequest,
+  clientMessageIdOf,
+} from '../../attachments/uploads/attachment-upload-queue';
 import type { DraftValue } from '../../content/draft-value';
 import { fixFileType, isMediaType } from '../../content/media-files';
 import { UserError } from '../../core/user-error';
@@ -19,40 +21,10 @@ import type { CancelOutcome } from '../../e2ee/actions';
 import { isFolder } from './attachments/sortable-files';
 import type { ComposerServices } from './composer-services';
 import type { DraftStore } from './drafts/draft-store';
-import type { FilesMessage } from './files-under-way';
+import type { Caption } from './drafts/drafts';
 import { type ComposedText, composeText, draftOf, textTooLongText, type Written } from './written';
 
 const CANCEL_AGAIN_MS = 250;
-
-interface FileToSend {
-  file: File;
-  displayMode: 'media' | 'file';
-}
-
-/** One message with files for a plain chat. */
-export interface AttachmentUpload {
-  chatId: string;
-  senderId: string;
-  caption: string;
-  contentFormat: ContentFormat;
-  linkPreviewDisabled: boolean;
-  replyToMessageId?: string;
-  mentions: Mention[];
-  files: FileToSend[];
-  /** Awaited before the message is sent; never fails. */
-  prepareDraft(): Promise<DraftVersion | undefined>;
-  onDraftSent(version: DraftVersion): void;
-  onSent(): void;
-  onCancelled(): void;
-}
-
-/** Uploads the files of plain chats and then sends their messages, independently of the open chat. */
-export interface AttachmentUploads {
-  /** Returns the job's id. */
-  enqueue(upload: AttachmentUpload): string;
-  /** The service has this message, though its answer may have been lost. */
-  acknowledge(clientMessageId: string, messageId: string): void;
-}
 
 export interface PickedFiles {
   readonly taken: readonly File[];
@@ -86,10 +58,10 @@ export interface AttachmentMessage {
 
 interface Attempt extends AttachmentMessage {
   readonly caption: ComposedText;
-  readonly items: FileToSend[];
+  readonly items: AttachmentUploadRequest['files'];
   readonly store: DraftStore;
   /** The draft that is the caption. */
-  readonly draft: FilesMessage['caption'];
+  readonly draft: Caption | undefined;
   /** Aborted when the user takes it back while it is still being prepared. */
   readonly signal: AbortSignal;
 }
@@ -144,12 +116,10 @@ export class AttachmentSender {
     const isPlain = mode === 'legacy_plain';
     if (caption.mentions.length > 0 && !isPlain) throw new Error(mentionsUnavailableText);
     if (mode === 'e2ee_enrolling') throw new Error(chatNotReadyText);
-    const items = files.map(
-      (file): FileToSend => ({
-        file,
-        displayMode: !sendAsFile && isMediaType(file.type) ? 'media' : 'file',
-      }),
-    );
+    const items: Attempt['items'] = files.map((file) => ({
+      file,
+      displayMode: !sendAsFile && isMediaType(file.type) ? 'media' : 'file',
+    }));
     const { mutationId } = store.entry(chatId);
     const draft = written.text ? { mutationId, value: draftOf(written, partnerId), below } : undefined;
     const attempt = { ...message, caption, items, store, draft, signal };
@@ -172,7 +142,7 @@ export class AttachmentSender {
 
   /** The user sees that the last try has failed. */
   failureSeen(): void {
-    if (this.batch) this.services.files.failed(this.batch.messageId);
+    if (this.batch) this.services.unconfirmed.failed(this.batch.messageId);
   }
 
   /** What the last try has sent, if it only seemed to fail. */
@@ -190,13 +160,13 @@ export class AttachmentSender {
     if (!batch) return null;
     const outcome = await this.services.protectedChats.cancelPending(this.chatId, batch.messageId);
     if (this.batch === batch) this.batch = null;
-    this.services.files.end(batch.messageId);
+    this.services.unconfirmed.end(batch.messageId);
     return outcome === 'accepted' ? batch : null;
   }
 
   private begin(messageId: string, { items, draft: caption }: Attempt, isProtected: boolean): Promise<void> {
     const names = items.map(({ file }) => file.name);
-    return this.services.files.begin({ chatId: this.chatId, messageId, names, isProtected, caption });
+    return this.services.unconfirmed.begin({ chatId: this.chatId, messageId, names, isProtected, caption });
   }
 
   private async handOver(attempt: Attempt): Promise<void> {
@@ -222,14 +192,14 @@ export class AttachmentSender {
         return version;
       },
       onCancelled: () => {
-        if (isSent) return services.files.discard(messageId);
-        services.files.end(messageId);
+        if (isSent) return services.unconfirmed.discard(messageId);
+        services.unconfirmed.end(messageId);
         if (!draft) return;
         store.staysHere(chatId, draft.mutationId);
         // Something else may stand there by now.
         services.drafts.putBack(chatId, draft.value).catch(() => {});
       },
-      onSent: () => services.files.end(messageId),
+      onSent: () => services.unconfirmed.end(messageId),
       onDraftSent: (version) => void store.releaseToOutbox(chatId, version.mutationId, version),
     });
     const messageId = clientMessageIdOf(jobId);
@@ -256,10 +226,10 @@ export class AttachmentSender {
       const details = { contentFormat: 'markdown', messageId, draftVersion, messageData, partnerId } as const;
       await services.protectedChats.sendAttachments(chatId, caption.text, items, details, signal);
       if (draft) await services.drafts.endCaption(chatId, draft, await draftVersion);
-      services.files.end(messageId);
+      services.unconfirmed.end(messageId);
       this.batch = null;
     } finally {
-      if (signal.aborted) services.files.end(messageId);
+      if (signal.aborted) services.unconfirmed.end(messageId);
     }
   }
 }

@@ -89,7 +89,7 @@ async function openGroup({
     }),
     composer: () => composer,
     conversation: () => conversation,
-    files: { state: createStore(() => ({ records: leftFiles ? [left] : [] })) },
+    unconfirmed: { state: createStore(() => ({ records: leftFiles ? [left] : [] })) },
   } as unknown as Chats;
   const services = {
     chatsApi: {

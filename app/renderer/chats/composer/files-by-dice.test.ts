@@ -120,7 +120,7 @@ class FilesWindow extends PlayedWindow {
   }
 
   get isSending(): boolean {
-    return CHATS.some((chatId) => this.writing.files.isSending(chatId));
+    return CHATS.some((chatId) => this.writing.unconfirmed.isSending(chatId));
   }
 }
 

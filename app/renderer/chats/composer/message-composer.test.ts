@@ -10,7 +10,7 @@ import type { Message } from '../../content/message';
 import { finishBeforeClosing } from '../../core/closing';
 import { chatNotReadyText } from '../../core/user-error-message';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
-import { PendingChanges } from '../conversation/shown-messages';
+import { PendingChanges } from '../conversation/pending-changes';
 import type { VoiceNote } from './composer';
 import { PlayedService } from './testing/played-service';
 import { noMessages, OTHER, PLAIN, PlayedWindow, playLocks, SAFE } from './testing/played-window';
@@ -56,7 +56,7 @@ function endlessUploads() {
 
 /** The names of files that the user is told about. */
 const lostIn = ({ writing }: PlayedWindow) =>
-  writing.files.state.getState().records.flatMap(({ state, names }) => (state === 'lost' ? names : []));
+  writing.unconfirmed.state.getState().records.flatMap(({ state, names }) => (state === 'lost' ? names : []));
 
 const own: Message = {
   id: 'm1',
@@ -647,7 +647,7 @@ test.each([
     chat,
     sent.map((id) => ({ id })),
   );
-  after.writing.files.forgetLost();
+  after.writing.unconfirmed.forgetLost();
   await pause();
   expect([lostIn(after), after.text(chat)]).toEqual([[], text]);
 
@@ -656,7 +656,7 @@ test.each([
     protectedChats: { ...protectedChats, unsentMessages: async () => [] },
   });
   await pause();
-  expect([lostIn(later), later.writing.files.state.getState().records]).toEqual([[], []]);
+  expect([lostIn(later), later.writing.unconfirmed.state.getState().records]).toEqual([[], []]);
 });
 
 test('files that are still uploaded after a restart are last words, and their caption comes back when they are cancelled', async () => {
@@ -696,6 +696,28 @@ test('files that are still uploaded after a restart are last words, and their ca
   const later = await open({ disk, protectedChats });
   await pause();
   expect([later.text(SAFE), lostIn(later)]).toEqual(['дальше\n\nтри договора', ['а.pdf']]);
+});
+
+test('a caption is not lost if the application closes as soon as a restart has taken it out of the text field', async () => {
+  const { ids, sendAttachments } = endlessUploads();
+  const protectedChats = { sendAttachments, unsentMessages: async () => ids };
+  const before = await open({ protectedChats });
+  before.write(SAFE, 'три договора');
+  before.composer(SAFE).addFiles([picture('а.pdf')]);
+  void before.composer(SAFE).sendAttachments(true);
+  await pause();
+  const disk = before.kill();
+  disk.store.before = (operation, input) => {
+    const { entry } = input as { entry?: { files?: unknown } };
+    if (operation === 'set_draft_journal' && !entry?.files) restarted.kill();
+    return new Promise((resolve) => setTimeout(resolve, 5));
+  };
+  const restarted = new PlayedWindow(service, { disk, protectedChats });
+  await pause();
+  ids.length = 0;
+  const after = await open({ disk, protectedChats });
+  await pause();
+  expect([lostIn(after), after.text(SAFE)]).toEqual([['а.pdf'], 'три договора']);
 });
 
 test('after a restart the user is told of files that failed while another chat was open', async () => {
@@ -766,6 +788,23 @@ test.each([PLAIN, SAFE])(
     expect([lostIn(after), after.text(chat)]).toEqual([['а.pdf'], '']);
   },
 );
+
+test('a caption does not come back if its message arrives while a restarted application looks for it', async () => {
+  const before = await open();
+  before.write(PLAIN, 'подпись');
+  before.composer(PLAIN).addFiles([picture('а.pdf')]);
+  await before.composer(PLAIN).sendAttachments(true);
+  before.write(PLAIN, 'дальше');
+  await pause();
+  const { calls, call } = held<[]>();
+  const after = await open({ disk: before.kill(), newestMessages: call });
+  const { unconfirmed } = after.writing;
+  const { messageId } = unconfirmed.state.getState().records[0]!;
+  unconfirmed.observeAccepted(PLAIN, [{ id: 'server', clientMessageId: messageId }]);
+  calls[0]!.resolve([]);
+  await pause();
+  expect([lostIn(after), after.text(PLAIN)]).toEqual([[], 'дальше']);
+});
 
 test('files that a sign-out has cut off are told at the next sign-in, and their caption comes back', async () => {
   const before = await open();
@@ -1007,12 +1046,31 @@ test('a caption that comes back while other files are chosen stays below theirs'
   const composer = after.composer(SAFE);
   composer.addFiles([picture('б.pdf')]);
   ids.length = 0;
-  after.writing.files.chatsChanged();
+  after.writing.unconfirmed.chatsChanged();
   await pause();
   composer.changeCaption('к другому', []);
   composer.closeAttachments();
   await pause();
   expect([lostIn(after), after.text(SAFE)]).toEqual([['а.pdf'], 'к другому\n\nтри договора']);
+});
+
+test('a text deleted after a lost answer is taken back once there is a line, though the first try was cut off', async () => {
+  const { calls, call } = held<{ id: string; clientMessageId: string }[]>();
+  const deleteMessage = vi.fn();
+  const window = await open({ newestMessages: call, chatsApi: { deleteMessage } });
+  service.isReachable = false;
+  await window.say(PLAIN, 'не туда');
+  await pause(1_000);
+  const { outbox } = window.writing;
+  const { id } = outbox.itemsOf(PLAIN)[0]!;
+  await outbox.discard(PLAIN, id);
+  await pause();
+  window.reconnect();
+  calls[0]!.reject(new TypeError('Failed to fetch'));
+  await pause();
+  calls[1]?.resolve([{ id: 'server', clientMessageId: id }]);
+  await pause();
+  expect(deleteMessage).toHaveBeenCalledWith(PLAIN, 'server');
 });
 
 test('lost files of a chat that the account has left are told, too, and nothing goes on asking for them', async () => {
@@ -1546,6 +1604,22 @@ test('the application closes once the device has heard that all of a chat is tak
   const heard = finishBeforeClosing().then(() => cancelPending.mock.calls.length);
   await pause();
   expect(await heard).toBe(1);
+});
+
+test('the application closes once a deleted message is a draft again', async () => {
+  const cancelPending = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    return 'cancelled' as const;
+  };
+  const send = held<string>().call as ProtectedChats['send'];
+  const window = await open({ protectedChats: { send, cancelPending } });
+  await window.say(SAFE, 'лишнее');
+  const { disk, writing } = window;
+  disk.store.before = () => new Promise((resolve) => setTimeout(resolve, 5));
+  void writing.outbox.discard(SAFE, writing.outbox.itemsOf(SAFE)[0]!.id);
+  void finishBeforeClosing().then(() => window.kill());
+  await pause();
+  expect(disk.store.outbox.items).toEqual([]);
 });
 
 test('a text that went out before the rest of its chat was cancelled does not come back', async () => {

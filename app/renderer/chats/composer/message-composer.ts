@@ -111,7 +111,7 @@ export class MessageComposer implements Composer, DraftFollower {
       attachmentCaption: inDialog.text,
       attachmentDismissedUrls: inDialog.dismissedPreviewUrls,
       ...edit?.written,
-      editingMessageId: edit && (edit.message.serverId ?? edit.message.id),
+      editingMessageId: edit?.message.id ?? null,
       sending: edit ? edit.isSaving : this.isSending,
       ...(store && { draftDurable: store.isDurable(edit ? editKey(key) : key) }),
       ...changes,
@@ -423,7 +423,7 @@ export class MessageComposer implements Composer, DraftFollower {
     this.state.setState({ attachmentError: error, attachmentsUnsent: false });
     if (taken.length === 0) return false;
     this.write(asMarkdown(this.draft));
-    this.services.files.forgetLost(this.key);
+    this.services.unconfirmed.forgetLost(this.key);
     this.refresh({ composerFiles: [...this.state.getState().composerFiles, ...taken] });
     return true;
   }
@@ -503,7 +503,7 @@ export class MessageComposer implements Composer, DraftFollower {
     this.services.messages(chatId).noteCancellation();
     try {
       const outcome = await this.attachments.cancel();
-      if (outcome !== 'empty') await this.services.files.cancelled(chatId);
+      if (outcome !== 'empty') await this.services.unconfirmed.cancelled(chatId);
       const composerError = outcome === 'accepted' ? alreadySentText : null;
       this.state.setState({ composerError, attachmentError: null });
       if (outcome === 'accepted') await this.putAwaySentFiles();

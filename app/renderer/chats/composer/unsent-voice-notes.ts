@@ -5,6 +5,7 @@ import { chatNotReadyText, userErrorMessage } from '../../core/user-error-messag
 import type { UnsentVoiceNote, VoiceNote } from './composer';
 import type { ComposerServices } from './composer-services';
 import type { SeenMessage } from './outbox/outbox-delivery-queue';
+import { isMessage } from './unconfirmed-messages';
 
 interface Entry extends UnsentVoiceNote {
   readonly reply?: { readonly messageId: string; readonly quote: unknown };
@@ -42,11 +43,9 @@ export class UnsentVoiceNotes {
   }
 
   observeAccepted(messages: readonly SeenMessage[]): void {
-    const isAccepted = ({ id }: Entry) =>
-      messages.some((message) => message.id === id || message.clientMessageId === id);
-    const accepted = this.entries.filter(isAccepted);
+    const accepted = this.entries.filter(({ id }) => messages.some(isMessage(id)));
     if (accepted.length === 0) return;
-    for (const { id } of accepted) this.services.files.end(id);
+    for (const { id } of accepted) this.services.unconfirmed.end(id);
     this.set(this.entries.filter((entry) => !accepted.includes(entry)));
   }
 
@@ -55,7 +54,7 @@ export class UnsentVoiceNotes {
     const entry = this.entries.find((one) => one.id === id);
     if (!entry?.error) return;
     this.set(this.entries.filter((one) => one.id !== id));
-    this.services.files.discard(id);
+    this.services.unconfirmed.discard(id);
   }
 
   private set(entries: readonly Entry[]): void {
@@ -71,7 +70,7 @@ export class UnsentVoiceNotes {
     const { id } = entry;
     try {
       await this.sendOne(entry);
-      this.services.files.end(id);
+      this.services.unconfirmed.end(id);
       this.set(this.entries.filter((one) => one.id !== id));
       this.services.refreshChat(this.chatId);
     } catch (error) {
@@ -90,7 +89,7 @@ export class UnsentVoiceNotes {
     const isPlain = mode === 'legacy_plain';
     // Only the page has it, also while it waits for others.
     const names = ['голосовое сообщение'];
-    await services.files.begin({ chatId, messageId: id, names, isProtected: !isPlain });
+    await services.unconfirmed.begin({ chatId, messageId: id, names, isProtected: !isPlain });
     if (isPlain) {
       const sent = this.lastPlain.then(() => this.sendPlain(entry));
       this.lastPlain = sent.catch(() => {});

@@ -26,7 +26,7 @@ test('after a restart the notice says from which chat or channel files are lost'
   const { writing, stop } = new PlayedWindow(service, { disk: before.kill(), protectedChats });
   const list = fakeChatList({ chats: [aChat({ id: PLAIN, title: 'Поход' })] });
   render(
-    <ChatsContext value={{ files: writing.files, list } as unknown as Chats}>
+    <ChatsContext value={{ unconfirmed: writing.unconfirmed, list } as unknown as Chats}>
       <LostFiles />
     </ChatsContext>,
   );

@@ -4,8 +4,8 @@ import { useChats } from '../../chats';
 
 /** Only the page had them when the application was closed. */
 export function LostFiles() {
-  const { files, list } = useChats();
-  const { records } = useStore(files.state);
+  const { unconfirmed, list } = useChats();
+  const { records } = useStore(unconfirmed.state);
   const chats = useStore(list.state, (state) => state.chats);
   const lost = records.filter(({ state }) => state === 'lost');
   if (lost.length === 0) return null;
@@ -23,7 +23,7 @@ export function LostFiles() {
     <Notice
       tone="error"
       title={isSure ? 'Не отправлено' : 'Возможно, не отправлено'}
-      onClose={() => files.forgetLost()}
+      onClose={() => unconfirmed.forgetLost()}
     >
       Nadri закрылся раньше, чем успел это сохранить: {lines.join('; ')}. {advice}
     </Notice>

@@ -1,10 +1,10 @@
 import type { ChatCryptoMode, ChatsClient, DraftState } from '@nadri/api-client';
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { AttachmentUploadRequest } from '../../../attachments/uploads/attachment-upload-queue';
 import { accountRuntime } from '../../../e2ee/account-runtime';
 import type { DraftRow, EncryptedDraft } from '../../../e2ee/groups/self-group';
 import type { ProtectedChats } from '../../../e2ee/protected-chats';
 import type { CryptoRuntime } from '../../../e2ee/transport-services';
-import type { AttachmentUpload } from '../attachment-batch';
 import type { ShownMessages } from '../composer-services';
 import { Writing, type WritingServices } from '../writing';
 import type { PlayedService } from './played-service';
@@ -81,7 +81,7 @@ export class PlayedWindow {
   readonly disk: PlayedDisk;
   readonly writing: Writing;
   readonly typed: string[] = [];
-  readonly uploads: AttachmentUpload[] = [];
+  readonly uploads: AttachmentUploadRequest[] = [];
   readonly modes: {
     state: StoreApi<{ chatCryptoModes: Record<string, ChatCryptoMode> }>;
     cryptoMode(chatId: string): Promise<ChatCryptoMode>;
