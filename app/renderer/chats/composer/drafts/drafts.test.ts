@@ -317,6 +317,49 @@ both(
   },
 );
 
+both(
+  '%s: nobody is asked about a text any more that they have finished on another device',
+  async (_, chat) => {
+    const [desk, phone] = [await open(), await open()];
+    desk.composer(chat).show();
+    desk.write(chat, 'купить хлеб');
+    await pause();
+    phone.composer(chat).show();
+    await pause();
+    phone.write(chat, 'купить хлеб и молоко');
+    await pause();
+    desk.hearOfDraft(chat);
+    await pause();
+    await phone.composer(chat).submit();
+    await pause();
+    desk.hearOfDraft(chat);
+    await pause();
+    expect(desk.composer(chat).state.getState()).toMatchObject({ text: '', draftConflict: null });
+  },
+);
+
+test('a text about which an earlier version was asking is not replaced after the update', async () => {
+  const [desk, phone] = [await open(), await open()];
+  desk.composer(SAFE).show();
+  desk.write(SAFE, 'купить хлеб');
+  await pause();
+  phone.composer(SAFE).show();
+  await pause();
+  phone.write(SAFE, 'позвонить маме');
+  await pause();
+  desk.hearOfDraft(SAFE);
+  await pause();
+  const disk = desk.kill();
+  disk.store.drafts.entries[SAFE]!.dirty = false;
+  const after = await open({ disk });
+  after.composer(SAFE).show();
+  await pause();
+  expect(after.composer(SAFE).state.getState()).toMatchObject({
+    text: 'купить хлеб',
+    draftConflict: { value: { text: 'позвонить маме' } },
+  });
+});
+
 both('%s: a text competes with no draft that another device has sent meanwhile', async (_, chat) => {
   const [phone, laptop] = [await open(), await open()];
   laptop.write(chat, 'ключи у');

@@ -1,5 +1,5 @@
 import type { ChatCryptoMode, DraftVersion, Mention, ReplyQuote } from '@nadri/api-client';
-import type { OutboxItem } from '@nadri/shared/chat/outbox-state';
+import { MAX_MESSAGE_LENGTH, type OutboxItem } from '@nadri/shared/chat/outbox-state';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { type DraftValue, emptyDraftValue } from '../../../content/draft-value';
 import type { AccountPart } from '../../../core/account-part';
@@ -7,6 +7,7 @@ import type { PageSignals } from '../../../core/page-signals';
 import type { RealtimeClient } from '../../../core/realtime-client';
 import { subscribeRealtime } from '../../../core/realtime-subscription';
 import { SingleRuns } from '../../../core/single-run';
+import { UserError } from '../../../core/user-error';
 import { type DraftListener, type DraftStore, isPersonKey, withTextBelow } from './draft-store';
 import { type LegacyDraftServices, LegacyDraftStore } from './legacy-draft-store';
 import { type SecureDraftServices, SecureDraftStore } from './secure-draft-store';
@@ -14,6 +15,8 @@ import { type SecureDraftServices, SecureDraftStore } from './secure-draft-store
 const RECONNECT_MS = 15_000;
 /** Events tell what other devices write; only a lost one is found this way. */
 const LOOK_MS = 55_000;
+
+const noRoomText = 'В черновике нет места для этого текста, поэтому он остаётся в чате.';
 
 /** How chats are protected. */
 export interface ChatModes {
@@ -51,6 +54,13 @@ export const personKey = (userId: string): string => `direct:${userId}`;
 
 /** For the correction of a sent message: it stays on this device, too, and no person has a chat's id. */
 export const editKey = (chatId: string): string => personKey(chatId);
+
+/** With a text that was not sent after all below it. The same object if that stands there already. */
+function withReturned(written: DraftValue, value: DraftValue): DraftValue {
+  // It has never left the draft, or the application has ended right after it was put back.
+  if (`\n\n${written.text}`.endsWith(`\n\n${value.text}`)) return written;
+  return written.text ? withTextBelow(written, value) : value;
+}
 
 /** The account's drafts, each in the store that its chat's protection asks for. */
 export class Drafts implements AccountPart {
@@ -220,7 +230,7 @@ export class Drafts implements AccountPart {
     this.secureStore.edit(key, emptyDraftValue());
   }
 
-  /** Makes a cancelled message a draft again. Resolves once that is stored. */
+  /** Makes a cancelled message a draft again. Resolves once that is stored; fails if it would be too long for the store. */
   async returnToDraft(item: OutboxItem): Promise<void> {
     const { chatId, targetUserId, sourceText: text, contentFormat, messageData, failureCode } = item;
     const { reply, mentions = [] } = messageData ?? {};
@@ -235,8 +245,11 @@ export class Drafts implements AccountPart {
       // Its failure has told the user to look who is in the chat now.
       ...(targetUserId && failureCode !== 'SEND_OTHER_PARTNER' && { partnerId: targetUserId }),
     };
+    const store = await this.openRead(key);
+    const isTooLong = withReturned(store.value(key), returned).text.length > MAX_MESSAGE_LENGTH;
+    if (isTooLong && store === this.secureStore) throw new UserError(noRoomText);
     await this.putBack(key, returned);
-    await this.store(key)?.allStored;
+    await store.allStored;
   }
 
   /** Whether the device still has this version as the chat's draft. */
@@ -257,10 +270,9 @@ export class Drafts implements AccountPart {
   async putBack(key: string, value: DraftValue): Promise<void> {
     const store = await this.openRead(key);
     const written = store.value(key);
-    // It has never left the draft, or the application has ended right after it was put back.
-    if (`\n\n${written.text}`.endsWith(`\n\n${value.text}`)) return;
-    if (this.followers.get(key)?.keepReturned(value)) return;
-    store.edit(key, written.text ? withTextBelow(written, value) : value);
+    const joined = withReturned(written, value);
+    if (joined === written || this.followers.get(key)?.keepReturned(value)) return;
+    store.edit(key, joined);
   }
 
   /** With what is stored on the device. */

@@ -75,11 +75,13 @@ function outcome(
   server: DraftServerState,
   isBeingWritten: boolean,
 ): 'keep' | 'take' | 'ask' {
-  const { local, dirty, mutationId, writing, server: known } = entry;
+  const { local, dirty, mutationId, writing, server: known, conflict } = entry;
   if (server.mutationId === mutationId || isOwn(entry, server)) return 'keep';
   if (!local || sameDraftValue(local, server.value)) return 'take';
   if (server.value) return dirty || isBeingWritten ? 'ask' : 'take';
-  if (!dirty) return 'take';
+  // Another device has gone on from this text, and has sent or deleted it since: there is nothing left to choose.
+  const isEnded = known.mutationId === mutationId && !!conflict?.value?.text.includes(local.text);
+  if (!dirty || isEnded) return 'take';
   // The service may have had the text itself, and it may be what has been sent: two changes, not one.
   const mayBeSent = [writing, known.mutationId].includes(mutationId) && server.revision > known.revision + 1;
   // Otherwise a draft that is gone is no other version to choose: taking it would only delete what is written here.

@@ -12,7 +12,7 @@ import type { CancelOutcome } from '../../../e2ee/actions';
 import { beginCryptoActivity } from '../../../e2ee/crypto-activity';
 import { isGivenUp } from '../../../e2ee/groups/sending';
 import type { ProtectedChats } from '../../../e2ee/protected-chats';
-import { shareRun } from '../../../e2ee/queues';
+import { type Queue, runInOrder, shareRun } from '../../../e2ee/queues';
 import type { CryptoRuntime } from '../../../e2ee/transport-services';
 import type { ChatModes } from '../drafts/drafts';
 import {
@@ -63,6 +63,7 @@ export class Outbox implements AccountPart {
   readonly state = createStore<OutboxState>(() => ({ items: [], outboxError: null }));
   private readonly queue: OutboxDeliveryQueue;
   private readonly discarding = new Map<string, Promise<CancelOutcome>>();
+  private readonly cancelling: Queue = new Map();
 
   constructor(private readonly services: OutboxServices) {
     this.queue = new OutboxDeliveryQueue({
@@ -276,7 +277,8 @@ export class Outbox implements AccountPart {
 
   /** Cancels the unsent messages of a protected chat. Texts return to its draft. */
   cancelPending(chatId: string): Promise<CancelOutcome> {
-    const work = this.cancelAll(chatId);
+    // Whoever presses again would mix up the texts that are still coming back.
+    const work = runInOrder(this.cancelling, chatId, () => this.cancelAll(chatId), false);
     // Whoever has chosen the wrong chat may close the application right after.
     return work.finally(beforeClosing(() => work));
   }
