@@ -122,6 +122,8 @@ export class SessionController {
   private waiting: string | null = null;
   /** The epoch whose restore is under way. */
   private restoring: number | null = null;
+  /** The last attempt to restore the session got no answer, though the service may have sent one. */
+  private isUnanswered = false;
   private leaving: Leaving | null = null;
   /** On the monotonic clock. */
   private userCheckedAt = Number.NEGATIVE_INFINITY;
@@ -208,8 +210,8 @@ export class SessionController {
   private async attemptRestore(): Promise<void> {
     const { epoch } = this;
     if (this.restoring === epoch || !this.isWaiting()) return;
-    // Tabs that nobody looks at would all ask at once.
-    if (this.services.offline && document.hidden) return;
+    // Tabs that nobody looks at would all ask at once. But the service repeats a lost answer for two minutes only.
+    if (this.services.offline && document.hidden && !this.isUnanswered) return;
     this.restoring = epoch;
     try {
       await this.runRestore(this.remember());
@@ -226,6 +228,7 @@ export class SessionController {
     const { refresher } = this.services;
     const impatience = setTimeout(() => void this.openSaved(false), SERVICE_PATIENCE_MS);
     const outcome = await refresher.refresh('startup').finally(() => clearTimeout(impatience));
+    this.isUnanswered = outcome === 'transient-failure';
     if (!isCurrent()) return;
     if (outcome === 'transient-failure') await this.openSaved(true);
     if (outcome !== 'success') return;
@@ -274,7 +277,7 @@ export class SessionController {
     const accessToken = this.services.getSession()?.accessToken;
     if (!accessToken) return;
     const account = this.authorize(accessToken);
-    if (offline?.isLeaving() && !this.leaving?.awaitsLastWords) {
+    if (offline?.isLeaving() && !this.leaving) {
       await this.signOutAtOnce();
       return;
     }
@@ -294,6 +297,11 @@ export class SessionController {
     }
     this.set({ currentUser: user });
     await this.enterWorkspace(isCurrent);
+    const { leaving, view } = this;
+    // Tries the sign-out that has failed here again, now that the last words can go out first.
+    if (offline?.isLeaving() && leaving && !leaving.awaitsLastWords && !view.signingOut) {
+      void this.logout(leaving.allSessions);
+    }
   }
 
   /** Opens the workspace, unless a legal screen is due or the response comes too late. */
@@ -585,6 +593,7 @@ export class SessionController {
 
   handleTransientFailure = (): void => {
     if (!this.leaving) this.set({ connectionNotice: INTERRUPTED });
+    window.dispatchEvent(new Event('nadri:session-refresh-failed'));
   };
 
   /** The user has read it and goes on here. */

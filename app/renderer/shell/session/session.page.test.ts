@@ -85,6 +85,21 @@ it('asks again every 15 seconds until the service responds, then no more', async
   stop();
 });
 
+it('goes on asking when the user leaves a browser tab, since the answer may only have been lost', async () => {
+  const { refresher, services } = controller(stored);
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  const stop = new SessionController({ ...services, offline: offlineSession() }).startRestore();
+  await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
+  expect(refresher.refresh).not.toHaveBeenCalled();
+  hidden.mockReturnValue(false);
+  refresher.refresh.mockResolvedValueOnce('transient-failure');
+  await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
+  hidden.mockReturnValue(true);
+  await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
+  expect(refresher.refresh).toHaveBeenCalledTimes(2);
+  stop();
+});
+
 it('leaves saved chats open when the service is back for a moment only, but not over new legal documents', async () => {
   const { authApi, refresher, services } = controller(stored);
   const offline = offlineSession();
@@ -774,18 +789,24 @@ function browserOf(services: SessionDependencies) {
   });
 }
 
-it('lets the last words out before it signs out, though a browser hears from the service only now', async () => {
+it.each([
+  ['the service was away', true],
+  ['there was no network', false],
+])('lets the last words out before it signs out of saved chats, when %s', async (_, isOnline) => {
   const { authApi, refresher, services } = controller(stored);
+  const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(isOnline);
   refresher.refresh.mockResolvedValueOnce('transient-failure');
+  authApi.logoutSession.mockRejectedValueOnce(new TypeError('Failed to fetch'));
   const session = browserOf({ ...services, sendLastWords: () => new Promise(() => {}) });
   const stop = session.startRestore();
   await vi.advanceTimersByTimeAsync(1_000);
   expect(session.getSnapshot().savedOnly).toBe(true);
   void session.logout();
+  await vi.advanceTimersByTimeAsync(1_000);
+  network.mockReturnValue(true);
   await vi.advanceTimersByTimeAsync(2 * RESTORE_RETRY_MS);
   expect(session.getSnapshot()).toMatchObject({ authState: 'authenticated', savedOnly: false });
   expect(session.getSnapshot().connectionNotice).toContain('ещё не отправлены');
-  expect(authApi.logoutSession).not.toHaveBeenCalled();
   stop();
 });
 

@@ -117,6 +117,23 @@ test('a late answer to a closed tab takes nobody into the account of whoever was
   expect(next.user).toBeNull();
 });
 
+test('a renewal in vain is soon tried again, also when a refused request has asked for it', async () => {
+  const tab = open();
+  await pause(SECOND);
+  void tab.signIn('anna');
+  await pause(SECOND);
+  vi.stubGlobal('fetch', async (url: string) => {
+    if (url.endsWith('/auth/refresh')) throw new TypeError('Failed to fetch');
+    return Response.json({}, { status: 401 });
+  });
+  tab.comeBack();
+  await pause(10 * SECOND);
+  const fetch = vi.fn(service.fetch);
+  vi.stubGlobal('fetch', fetch);
+  await pause(15 * SECOND);
+  expect(fetch.mock.calls.map(([url]) => new URL(url).pathname)).toEqual(['/auth/refresh']);
+});
+
 /**
  * Over a slow line, people do what they might, as the dice fall. Then one of them uses the browser for an hour, or opens
  * another tab.

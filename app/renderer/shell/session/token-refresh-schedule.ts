@@ -47,16 +47,16 @@ export function startTokenRefreshSchedule(services: ScheduleServices): () => voi
     if (token) arm(refreshDelayMs(token) || CLOCK_AHEAD_RETRY_MS);
   }
 
-  async function refreshNow(reason: string) {
-    clearTimeout(timer);
-    const outcome = await services.refresh(reason);
-    if (outcome !== 'transient-failure') {
-      scheduleFresh();
-      return;
-    }
+  function scheduleRetry() {
     failingSince ??= performance.now();
     const mayBeRepeated = performance.now() - failingSince < REPEATED_ANSWER_MS;
     arm(mayBeRepeated ? CONNECTION_RETRY_MS : LONG_OUTAGE_RETRY_MS);
+  }
+
+  async function refreshNow(reason: string) {
+    clearTimeout(timer);
+    if ((await services.refresh(reason)) === 'transient-failure') scheduleRetry();
+    else scheduleFresh();
   }
 
   function onVisibilityChange() {
@@ -86,7 +86,9 @@ export function startTokenRefreshSchedule(services: ScheduleServices): () => voi
 
   window.addEventListener('online', () => void refreshNow('online'), { signal });
   document.addEventListener('visibilitychange', onVisibilityChange, { signal });
+  // Not only this schedule renews the session: requests that are refused do so, too.
   window.addEventListener('nadri:session-refreshed', scheduleFresh, { signal });
+  window.addEventListener('nadri:session-refresh-failed', scheduleRetry, { signal });
   services.realtime.on('realtime:refused', onRefusedHandshake);
   const unbind = bindRealtimeSessionEvents({
     realtime: services.realtime,

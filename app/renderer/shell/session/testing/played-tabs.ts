@@ -205,9 +205,13 @@ export class PlayedTab {
     if (this.user) await this.session.logout();
   }
 
-  /** As `app.tsx` tells the session. */
+  // As `app.tsx` tells the session
   write(): void {
     this.session.staySignedIn();
+  }
+
+  comeBack(): void {
+    void this.session.checkUser();
   }
 
   close(): void {
