@@ -392,6 +392,7 @@ export class Communities implements AccountPart {
     }, CHAT_EVENT_PAUSE_MS);
   }
 
+  /** Ignores the lists that are on their way. Whoever knows it from an event or an answer asks for a new one. */
   private gone(communityId: string): void {
     const wasOpen = this.isOpen(communityId);
     this.losses += 1;

@@ -13,7 +13,7 @@ import { PendingChannelCreations } from './pending-channel-creations';
 import { admitRemaining } from './remaining-members';
 import { UnsureCreations } from './unsure-creations';
 
-/** What this page knows of them, which follows the changes. */
+/** What this page knows of communities, and how it learns what the user has changed. */
 interface KnownCommunities {
   readonly state: Pick<StoreApi<CommunitiesState>, 'getState'>;
   refreshList(): Promise<void>;
