@@ -135,6 +135,8 @@ export class Actions {
     copyId: string = crypto.randomUUID(),
     { corrected, ...sending }: CopyDetails = {},
   ): Promise<string> {
+    // A copy that is just being taken back won't arrive.
+    await this.link.coordination.uploads.cancellationOf(`${this.link.userId}:${targetChatId}`, copyId);
     const underWay = await this.copyUnderWay(targetChatId);
     const source = (await this.histories.history(sourceChatId)).find(
       (message) => message.messageId === messageId,

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Installation } from './installation';
+import { stopAt } from './interrupt';
 import { World } from './world';
 
 let world: World;
@@ -60,4 +61,25 @@ test.each([
   answers.get('cancel')?.();
   expect(await cancelling).toBe(shift ? 'SECURITY_CANCEL_ACCEPTED_BINDING' : 'no failure');
   anna.services.fetch = fetch;
+});
+
+test('a message that is forwarded again while its first copy is being taken back arrives', async () => {
+  const targetId = await world.createGroup([anna, boris]);
+  const messageId = await anna.transport.send(chatId, 'важное');
+  const forward = () =>
+    anna.transport.forward(chatId, messageId, targetId, { senderId: anna.userId, senderDisplayName: 'Анна' });
+  const sending = stopAt(anna, /before POST .*events$/);
+  const first = forward().catch((error: Error) => error.message);
+  await sending.reached;
+  const cancelling = stopAt(anna, /before POST .*cancel$/);
+  const cancelled = anna.transport.cancelPending(targetId);
+  await cancelling.reached;
+  const second = forward();
+  await Promise.race([second, new Promise((resolve) => setTimeout(resolve, 500))]);
+  cancelling.goOn();
+  expect(await cancelled).toBe('cancelled');
+  sending.goOn();
+  expect(await first).toBe('Отправка отменена.');
+  await second;
+  expect(await boris.read(targetId)).toEqual(['важное']);
 });

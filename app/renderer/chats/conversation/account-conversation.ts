@@ -417,6 +417,8 @@ export class AccountConversation extends ShownConversation implements Conversati
         }));
       }
     } catch (failure) {
+      // Their user has taken them back.
+      if (!messages.some(rest.has)) return;
       const error = withoutPromise(failure);
       if (!this.isShown) this.showActionError(NOT_FORWARDED_TEXT, error);
       this.endFailed({ ...change, messages: messages.filter(rest.has) }, rest, failure);

@@ -510,7 +510,8 @@ test.each(['deletion', 'forward'])(
     const forward = (...[, , , , , data]: Parameters<ProtectedChats['forward']>) => prepare(data?.isWanted);
     Object.assign(service.protectedChats, { action, forward });
     if (kind === 'deletion') expect(await conversation.deleteMessages(['m1'])).toEqual([]);
-    else await expect(conversation.forward(['m1'], 'other', () => 'Борис')).rejects.toThrow('cancelled');
+    else await conversation.forward(['m1'], 'other', () => 'Борис');
+    expect(conversation.state.getState().actionError).toBeNull();
     expect(send).not.toHaveBeenCalled();
     expect(conversation.find('m1')?.isDeleted).toBe(false);
   },

@@ -107,8 +107,8 @@ export interface Conversation {
   /** Returns the ids that could not be deleted. */
   deleteMessages(messageIds: readonly string[]): Promise<readonly string[]>;
   /**
-   * In the given order; a message that has gone out leaves the selection at once. Rejects at the first failure. `nameOf`
-   * returns the sender's name, which protected messages don't contain.
+   * In the given order; a message that has gone out leaves the selection at once. Rejects at the first failure, but not when the
+   * user takes them back. `nameOf` returns the sender's name, which protected messages don't contain.
    */
   forward(
     messageIds: readonly string[],
