@@ -159,9 +159,9 @@ export abstract class DraftStore {
   protected restore(draft: ChatDraft, stored: DraftEntry): void {
     const { local, mutationId, dirty } = draft.entry;
     // Earlier versions asked about a text without calling it unsaved: the other one would replace it now.
-    const isUnsaved = stored.dirty || !!stored.conflict;
+    const isDirty = stored.dirty || !!stored.conflict;
     // It may have reached the service without that run hearing of it.
-    const entry = isUnsaved ? { ...withOwn(stored, stored.mutationId), dirty: true } : stored;
+    const entry = isDirty ? { ...withOwn(stored, stored.mutationId), dirty: true } : stored;
     // What was typed before the device was read is newer.
     draft.entry = dirty ? { ...entry, local, mutationId, dirty } : entry;
     draft.storedId = stored.mutationId;

@@ -301,19 +301,19 @@ both(
       await pause();
     };
     desk.composer(chat).show();
-    desk.write(chat, 'купить хлеб');
+    desk.write(chat, 'да');
     await pause();
     phone.composer(chat).show();
     await pause();
-    await elsewhere(() => phone.write(chat, 'позвонить маме'));
+    await elsewhere(() => phone.write(chat, 'когда будешь?'));
     desk.isTyping = false;
-    await elsewhere(() => phone.write(chat, 'позвонить маме в семь'));
+    await elsewhere(() => phone.write(chat, 'когда будешь дома?'));
     expect(desk.composer(chat).state.getState()).toMatchObject({
-      text: 'купить хлеб',
-      draftConflict: { value: { text: 'позвонить маме в семь' } },
+      text: 'да',
+      draftConflict: { value: { text: 'когда будешь дома?' } },
     });
     await elsewhere(() => phone.composer(chat).submit());
-    expect(desk.text(chat)).toBe('купить хлеб');
+    expect(desk.text(chat)).toBe('да');
   },
 );
 
@@ -882,6 +882,26 @@ test('a text outlives a newer draft that nobody can read any more', async () => 
   await pause();
   expect(phone.text(SAFE)).toBe('ключи у');
   expect(service.draft(SAFE).value?.text).toBe('ключи у');
+});
+
+test('a text that competes with another one outlives it when nobody can read that any more', async () => {
+  const [desk, phone] = [await open(), await open()];
+  for (const window of [desk, phone]) window.composer(SAFE).show();
+  desk.write(SAFE, 'ключи у');
+  await pause();
+  phone.hearOfDraft(SAFE);
+  await pause();
+  phone.write(SAFE, 'ключи у Димы');
+  await pause();
+  desk.hearOfDraft(SAFE);
+  await pause();
+  phone.write(SAFE, 'ключи у Димы и Оли');
+  await pause();
+  phone.kill();
+  service.groupId = 'after the restore';
+  desk.hearOfDraft(SAFE);
+  await pause();
+  expect(desk.text(SAFE)).toBe('ключи у');
 });
 
 test('whoever restores the account at two computers in turn is asked which of two texts to keep', async () => {

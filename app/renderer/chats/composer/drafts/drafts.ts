@@ -16,7 +16,7 @@ const RECONNECT_MS = 15_000;
 /** Events tell what other devices write; only a lost one is found this way. */
 const LOOK_MS = 55_000;
 
-const noRoomText = 'В черновике нет места для этого текста, поэтому он остаётся в чате.';
+const noRoomText = 'Текст не уйдёт, но остаётся в чате: в черновике для него нет места.';
 
 /** How chats are protected. */
 export interface ChatModes {

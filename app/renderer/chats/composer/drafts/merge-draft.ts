@@ -80,7 +80,9 @@ function outcome(
   if (!local || sameDraftValue(local, server.value)) return 'take';
   if (server.value) return dirty || isBeingWritten ? 'ask' : 'take';
   // Another device has gone on from this text, and has sent or deleted it since: there is nothing left to choose.
-  const isEnded = known.mutationId === mutationId && !!conflict?.value?.text.includes(local.text);
+  const isContinued = known.mutationId === mutationId && !!conflict?.value?.text.startsWith(local.text);
+  // With a group there still is a draft, but nobody can read it any more.
+  const isEnded = isContinued && !server.groupId;
   if (!dirty || isEnded) return 'take';
   // The service may have had the text itself, and it may be what has been sent: two changes, not one.
   const mayBeSent = [writing, known.mutationId].includes(mutationId) && server.revision > known.revision + 1;
