@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { text } from 'node:stream/consumers';
+import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
@@ -45,19 +45,30 @@ function isDebianRoot() {
   return process.platform === 'linux' && process.getuid?.() === 0 && onPath('apt-get');
 }
 
-/** Waits while the system installs other packages, such as its updates: apt-get itself would fail. */
+/** What apt-get says while another program installs packages. The last word is from older versions. */
+const LOCKED = /Could not get lock .*(held by process|unavailable)/;
+
+/** Waits while another program installs packages, such as the system's updates: apt-get itself would fail. */
 async function aptGet(...args) {
   for (let isWaiting = false; ; isWaiting = true) {
     const command = spawn('apt-get', ['-qq', ...args], {
       stdio: ['ignore', 'ignore', 'pipe'],
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C' },
     });
-    const [problems, [code]] = await Promise.all([text(command.stderr), once(command, 'close')]);
-    if (!problems.includes('It is held by process')) {
-      process.stderr.write(problems);
-      return code === 0;
+    let lock = '';
+    createInterface(command.stderr).on('line', (line) => {
+      if (LOCKED.test(line)) lock = line;
+      if (!lock) console.error(line);
+    });
+    const [code] = await Promise.race([
+      once(command, 'close'),
+      // A service that a package has started may keep the output open for good.
+      once(command, 'exit').then((exit) => pause(1_000, exit)),
+    ]);
+    if (code === 0 || !lock) return code === 0;
+    if (!isWaiting) {
+      console.log(`Сейчас пакеты устанавливает другая программа. Ждём, пока она закончит…\n${lock}`);
     }
-    if (!isWaiting) console.log('Сейчас пакеты устанавливает другая программа. Ждём, пока она закончит…');
     await pause(1_000);
   }
 }
