@@ -19,8 +19,23 @@ import { aChat, fakeChatList } from '../testing/fake-chat-list';
 import { fakeConversation } from '../testing/fake-conversation';
 import { ConversationView } from './conversation-view';
 
+/** By what is written there. */
+let inSight = '';
+
 beforeEach(() => {
+  inSight = '';
   stubLayout();
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      constructor(private readonly report: (places: object[]) => void) {}
+      observe(target: Element) {
+        const isIntersecting = target.parentElement?.textContent === inSight;
+        queueMicrotask(() => act(() => this.report([{ target, isIntersecting }])));
+      }
+      unobserve() {}
+    },
+  );
 });
 afterEach(() => {
   cleanup();
@@ -106,17 +121,21 @@ test('the chats to forward to keep their places under the pointer while others w
   expect(names).toEqual(['Сергей', 'Олег']);
 });
 
-test('two people of one name can be told apart where one click forwards a message', async () => {
+test('two people of one name can be told apart where one click forwards a message, and no picture is loaded out of sight', async () => {
   playHeights(() => 60);
+  inSight = 'Вера';
   const { list } = open({ messages: [aMessage({ id: 'a' })] });
   const chats = ['flat 31', 'flat 44'].map((id) => aChat({ id, title: 'Вера', directUserId: id }));
-  act(() => list.state.setState({ chats }));
+  act(() =>
+    list.state.setState({ chats: [...chats, aChat({ id: 'far', title: 'Олег', directUserId: 'far' })] }),
+  );
   fireEvent.contextMenu(await screen.findByText('Привет'));
   fireEvent.click(await screen.findByRole('menuitem', { name: 'Переслать' }));
   const entries = await screen.findAllByRole('menuitem', { name: 'Вера' });
-  const faces = entries.map((entry) => entry.querySelector('svg')?.outerHTML);
-  expect(faces).toHaveLength(2);
-  expect(faces[0]).not.toBe(faces[1]);
+  const faceOf = (entry: Element) => entry.querySelector('svg')?.outerHTML;
+  await waitFor(() => expect(entries.filter(faceOf)).toHaveLength(2));
+  expect(faceOf(entries[0]!)).not.toBe(faceOf(entries[1]!));
+  expect(faceOf(screen.getByRole('menuitem', { name: 'Олег' }))).toBeUndefined();
 });
 
 test.each([

@@ -1,8 +1,9 @@
 import type { Chat, ChatParticipant, Reaction } from '@nadri/api-client';
 import { deviceUnconfirmed, isKeyWaitingText } from '@nadri/shared/e2ee/enrollment-error';
 import { HardDrive, MessageSquare } from 'lucide-react';
-import { type ReactNode, use, useCallback, useEffect, useMemo, useState } from 'react';
+import { type ReactNode, use, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { useNearScreen } from '../../attachments/blobs/use-near-screen';
 import { useUploads } from '../../attachments/uploads/uploads-context';
 import { MediaViewerHost } from '../../attachments/viewer/media-viewer-host';
 import { defaultQuickReactions, quickReactionList, recentReactions } from '../../content/emoji/recent-emojis';
@@ -399,8 +400,13 @@ function ActionError({ conversation }: { conversation: Conversation }) {
   );
 }
 
-const MenuPicture = ({ chat }: { chat: Chat }) => (
-  <span className={styles.menuPicture} aria-hidden="true">
-    <ChatAvatar chat={chat} />
-  </span>
-);
+/** Drawn in sight alone: a user may have hundreds of chats, and the menu opens under a passing pointer. */
+function MenuPicture({ chat }: { chat: Chat }) {
+  const place = useRef<HTMLSpanElement>(null);
+  const isNear = useNearScreen(place);
+  return (
+    <span ref={place} className={styles.menuPicture} aria-hidden="true">
+      {isNear && <ChatAvatar chat={chat} />}
+    </span>
+  );
+}
