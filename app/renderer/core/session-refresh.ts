@@ -12,6 +12,8 @@ import type { RealtimeListener } from './realtime-events';
  * same id. A browser's tabs share it, as they share the cookie.
  */
 const REQUEST_ID_KEY = 'nadri:session-renewal:v1';
+/** For so long the service repeats an answer that was lost. */
+export const REPEATED_ANSWER_MS = 120_000;
 
 /** For a token that does not say when it expires. */
 const UNREADABLE_TOKEN_DELAY_MS = 60_000;

@@ -5,7 +5,7 @@ import { readSessionClaims } from '../../core/access-token';
 import type { AccountServices } from '../../core/account-services';
 import { beforeClosing } from '../../core/closing';
 import { isPageOnline } from '../../core/page-environment';
-import type { SessionRefresher } from '../../core/session-refresh';
+import { REPEATED_ANSWER_MS, type SessionRefresher } from '../../core/session-refresh';
 import { within } from '../../core/time-limit';
 import { UserError } from '../../core/user-error';
 import { genericActionFailureText, userErrorMessage } from '../../core/user-error-message';
@@ -122,10 +122,10 @@ export class SessionController {
   private waiting: string | null = null;
   /** The epoch whose restore is under way. */
   private restoring: number | null = null;
-  /** The last attempt to restore the session got no answer, though the service may have sent one. */
-  private isUnanswered = false;
   private leaving: Leaving | null = null;
-  /** On the monotonic clock. */
+  // Both on the monotonic clock
+  /** When the last attempt to restore the session in a visible page began. */
+  private askedInSightAt = Number.NEGATIVE_INFINITY;
   private userCheckedAt = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly services: SessionDependencies) {
@@ -210,8 +210,10 @@ export class SessionController {
   private async attemptRestore(): Promise<void> {
     const { epoch } = this;
     if (this.restoring === epoch || !this.isWaiting()) return;
-    // Tabs that nobody looks at would all ask at once. But the service repeats a lost answer for two minutes only.
-    if (this.services.offline && document.hidden && !this.isUnanswered) return;
+    const now = performance.now();
+    // Tabs that nobody looks at would all ask at once. But an answer that was lost is repeated for a short time only.
+    if (!document.hidden) this.askedInSightAt = now;
+    else if (this.services.offline && now - this.askedInSightAt > REPEATED_ANSWER_MS) return;
     this.restoring = epoch;
     try {
       await this.runRestore(this.remember());
@@ -228,7 +230,6 @@ export class SessionController {
     const { refresher } = this.services;
     const impatience = setTimeout(() => void this.openSaved(false), SERVICE_PATIENCE_MS);
     const outcome = await refresher.refresh('startup').finally(() => clearTimeout(impatience));
-    this.isUnanswered = outcome === 'transient-failure';
     if (!isCurrent()) return;
     if (outcome === 'transient-failure') await this.openSaved(true);
     if (outcome !== 'success') return;
@@ -297,6 +298,8 @@ export class SessionController {
     }
     this.set({ currentUser: user });
     await this.enterWorkspace(isCurrent);
+    // The service has yet to say whether documents are due.
+    if (this.waiting !== null) return;
     const { leaving, view } = this;
     // Tries the sign-out that has failed here again, now that the last words can go out first.
     if (offline?.isLeaving() && leaving && !leaving.awaitsLastWords && !view.signingOut) {

@@ -85,19 +85,29 @@ it('asks again every 15 seconds until the service responds, then no more', async
   stop();
 });
 
-it('goes on asking when the user leaves a browser tab, since the answer may only have been lost', async () => {
-  const { refresher, services } = controller(stored);
+it('goes on asking for a while when the user leaves a browser tab, as the answer may only have been lost', async () => {
+  const { refresher, services } = controller({ accessToken: '', refreshToken: '' });
+  const { refresh } = refresher;
   const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
-  const stop = new SessionController({ ...services, offline: offlineSession() }).startRestore();
+  const session = browserOf(services);
+  refresh.mockImplementation(async () => {
+    session.handleTransientFailure();
+    return 'transient-failure';
+  });
+  const stops = [session.startRestore()];
   await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
-  expect(refresher.refresh).not.toHaveBeenCalled();
+  expect(refresh).not.toHaveBeenCalled();
   hidden.mockReturnValue(false);
-  refresher.refresh.mockResolvedValueOnce('transient-failure');
   await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
+  expect(session.getSnapshot().savedOnly).toBe(true);
+  const realtime = { connected: false, on() {}, off() {} };
+  stops.push(startTokenRefreshSchedule({ accessToken: () => '', refresh, realtime, onRealtimeReady() {} }));
   hidden.mockReturnValue(true);
   await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
-  expect(refresher.refresh).toHaveBeenCalledTimes(2);
-  stop();
+  expect(refresh).toHaveBeenCalledTimes(2);
+  await vi.advanceTimersByTimeAsync(8 * 60 * MINUTE);
+  expect(refresh.mock.calls.length).toBeLessThan(15);
+  for (const stop of stops) stop();
 });
 
 it('leaves saved chats open when the service is back for a moment only, but not over new legal documents', async () => {
@@ -807,6 +817,23 @@ it.each([
   await vi.advanceTimersByTimeAsync(2 * RESTORE_RETRY_MS);
   expect(session.getSnapshot()).toMatchObject({ authState: 'authenticated', savedOnly: false });
   expect(session.getSnapshot().connectionNotice).toContain('ещё не отправлены');
+  stop();
+});
+
+it('does not repeat a sign-out in vain while the service still keeps the user out', async () => {
+  const { authApi, services } = controller(stored);
+  const down = new ApiError('Request failed with status 500', 500);
+  authApi.getLegalStatus.mockRejectedValue(down);
+  authApi.logoutSession.mockRejectedValueOnce(down);
+  const session = browserOf(services);
+  const stop = session.startRestore();
+  await vi.advanceTimersByTimeAsync(0);
+  await session.logout();
+  await vi.advanceTimersByTimeAsync(10 * MINUTE);
+  expect(authApi.logoutSession).toHaveBeenCalledOnce();
+  authApi.getLegalStatus.mockResolvedValue(allowed);
+  await vi.advanceTimersByTimeAsync(RESTORE_RETRY_MS);
+  expect(session.getSnapshot()).toMatchObject({ authState: 'unauthenticated', account: null });
   stop();
 });
 

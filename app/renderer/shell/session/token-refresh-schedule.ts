@@ -1,5 +1,5 @@
 import type { RefreshOutcome } from '../../core/session-refresh';
-import { bindRealtimeSessionEvents, refreshDelayMs } from '../../core/session-refresh';
+import { bindRealtimeSessionEvents, REPEATED_ANSWER_MS, refreshDelayMs } from '../../core/session-refresh';
 
 /** Timers above this fire at once. */
 const LONGEST_TIMER_MS = 2_147_483_647;
@@ -7,9 +7,7 @@ const LONGEST_TIMER_MS = 2_147_483_647;
 const CLOCK_AHEAD_RETRY_MS = 60_000;
 /** Rhythm of the session restore, also used while the socket waits for a refresh that failed, or is closed each time. */
 const CONNECTION_RETRY_MS = 15_000;
-/** For so long the service repeats an answer that was lost. */
-const REPEATED_ANSWER_MS = 120_000;
-/** After that: once a service that was down for hours is back, the socket notices sooner. */
+/** Once no lost answer is repeated any more. The socket notices sooner when a service is back after hours. */
 const LONG_OUTAGE_RETRY_MS = 60_000;
 const FOREGROUND_MARGIN_MS = 5_000;
 
@@ -48,6 +46,8 @@ export function startTokenRefreshSchedule(services: ScheduleServices): () => voi
   }
 
   function scheduleRetry() {
+    // Saved chats are open without a token. There the restore of the session asks again.
+    if (!services.accessToken()) return;
     failingSince ??= performance.now();
     const mayBeRepeated = performance.now() - failingSince < REPEATED_ANSWER_MS;
     arm(mayBeRepeated ? CONNECTION_RETRY_MS : LONG_OUTAGE_RETRY_MS);
