@@ -19,6 +19,8 @@ interface PageRecord {
 export class PageRecords<Kind extends PageRecord> {
   readonly pageId = crypto.randomUUID();
   private writes: Promise<unknown> = Promise.resolve();
+  /** What the device has yet to store. It may have no room for that. */
+  private readonly unwritten = new Map<string, Kind | null>();
   private isSignedOut = false;
 
   private readonly store = storeClient((operation, input) =>
@@ -63,6 +65,12 @@ export class PageRecords<Kind extends PageRecord> {
   ): Promise<void> {
     for (const record of await this.read()) {
       if (record.pageId === this.pageId) continue;
+      const known = this.unwritten.get(record.id);
+      if (known !== undefined) {
+        // It has been taken over already.
+        void this.write(record.id, known);
+        continue;
+      }
       // The next call tries it again.
       const own = await this.takeOverOne(record, prepare).catch((error) =>
         console.warn(`[chats] ${this.field} of a page that has ended wait`, error),
@@ -92,8 +100,13 @@ export class PageRecords<Kind extends PageRecord> {
   /** Each record is an entry of its own among the drafts, which no other tab writes. Null ends it. Never fails. */
   write(id: string, record: Kind | null): Promise<unknown> {
     const entry = { server: { chatId: id }, dirty: false, local: null, [this.field]: record };
+    this.unwritten.set(id, record);
     this.writes = this.writes
-      .then(() => (this.isSignedOut ? undefined : this.store.set_draft_journal({ chatId: id, entry })))
+      .then(async () => {
+        if (this.isSignedOut) return;
+        await this.store.set_draft_journal({ chatId: id, entry });
+        if (this.unwritten.get(id) === record) this.unwritten.delete(id);
+      })
       .catch((error) => console.warn(`[chats] it is not noted which ${this.field} are under way`, error));
     return this.writes;
   }

@@ -806,6 +806,32 @@ test('a caption does not come back if its message arrives while a restarted appl
   expect([lostIn(after), after.text(PLAIN)]).toEqual([[], 'дальше']);
 });
 
+test('while the disk is full, lost files are told once, and their caption comes back once', async () => {
+  const before = await open();
+  before.write(PLAIN, 'подпись');
+  before.composer(PLAIN).addFiles([picture('а.pdf')]);
+  await before.composer(PLAIN).sendAttachments(true);
+  before.write(PLAIN, 'дальше');
+  await pause();
+  const disk = before.kill();
+  disk.store.before = (operation) => {
+    if (operation === 'set_draft_journal') throw diskFull;
+  };
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const after = await open({ disk });
+  expect([lostIn(after), after.text(PLAIN)]).toEqual([['а.pdf'], 'дальше\n\nподпись']);
+  after.writing.unconfirmed.forgetLost();
+  after.write(PLAIN, 'о другом');
+  after.reconnect();
+  await pause();
+  expect([lostIn(after), after.text(PLAIN)]).toEqual([[], 'о другом']);
+  disk.store.before = () => {};
+  after.reconnect();
+  await pause();
+  const later = await open({ disk: after.kill() });
+  expect([lostIn(later), later.text(PLAIN)]).toEqual([[], 'о другом']);
+});
+
 test('files that a sign-out has cut off are told at the next sign-in, and their caption comes back', async () => {
   const before = await open();
   before.write(PLAIN, 'три договора');
@@ -1071,6 +1097,19 @@ test('a text deleted after a lost answer is taken back once there is a line, tho
   calls[1]?.resolve([{ id: 'server', clientMessageId: id }]);
   await pause();
   expect(deleteMessage).toHaveBeenCalledWith(PLAIN, 'server');
+});
+
+test('a text deleted after a lost answer is taken back at once, also while the device is busy', async () => {
+  const deleteMessage = vi.fn();
+  const window = await open({ chatsApi: { deleteMessage } });
+  service.isDeaf = true;
+  await window.say(PLAIN, 'не туда');
+  await pause(1_000);
+  window.disk.store.before = (operation) => operation === 'set_draft_journal' && new Promise(() => {});
+  const { outbox } = window.writing;
+  await outbox.discard(PLAIN, outbox.itemsOf(PLAIN)[0]!.id);
+  await pause(1_000);
+  expect(deleteMessage).toHaveBeenCalledOnce();
 });
 
 test('lost files of a chat that the account has left are told, too, and nothing goes on asking for them', async () => {

@@ -112,10 +112,14 @@ export class UnconfirmedMessages {
 
   /** Null ends the record. */
   private set(record: UnconfirmedMessage, next: UnconfirmedMessage | null): void {
-    const others = this.records.filter(({ id }) => id !== record.id);
-    this.state.setState({ records: next ? [...others, next] : others });
     void this.stored.write(record.id, next);
-    void this.takeStep(record.messageId);
+    this.show(record, next);
+  }
+
+  private show({ id, messageId }: UnconfirmedMessage, next: UnconfirmedMessage | null): void {
+    const others = this.records.filter((one) => one.id !== id);
+    this.state.setState({ records: next ? [...others, next] : others });
+    void this.takeStep(messageId);
   }
 
   private change(messageId: string, progress: Partial<Progress> | null): void {
@@ -194,7 +198,7 @@ export class UnconfirmedMessages {
     // Another tab may be on the screen.
     if (this.services.signals.isHidden()) return;
     await this.stored.takeOver(
-      (record) => this.set(record, record),
+      (record) => this.show(record, record),
       async (record) => (record.state === 'sending' ? this.asLeft(record) : record),
     );
   }
@@ -209,8 +213,8 @@ export class UnconfirmedMessages {
   /** Never fails: the next event tries again. */
   private takeStep(messageId: string): Promise<void> {
     const step = async () => {
-      // The application may close at any moment, and the next start go on from there.
-      await this.stored.allWritten;
+      // The application may close at any moment, and the next start must know where the caption is.
+      if (this.find(messageId)?.caption) await this.stored.allWritten;
       const record = this.find(messageId);
       if (!record) return;
       const next = await this.next(record);
