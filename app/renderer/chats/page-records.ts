@@ -63,14 +63,11 @@ export class PageRecords<Kind extends PageRecord> {
     taken: (record: Kind) => void,
     prepare: (record: Kind) => Promise<Kind> = async (record) => record,
   ): Promise<void> {
+    // There may be room again.
+    for (const [id, record] of this.unwritten) void this.write(id, record);
     for (const record of await this.read()) {
-      if (record.pageId === this.pageId) continue;
-      const known = this.unwritten.get(record.id);
-      if (known !== undefined) {
-        // It has been taken over already.
-        void this.write(record.id, known);
-        continue;
-      }
+      // What is unwritten has been taken over already.
+      if (record.pageId === this.pageId || this.unwritten.has(record.id)) continue;
       // The next call tries it again.
       const own = await this.takeOverOne(record, prepare).catch((error) =>
         console.warn(`[chats] ${this.field} of a page that has ended wait`, error),

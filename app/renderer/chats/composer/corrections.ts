@@ -5,7 +5,7 @@ import type { Message } from '../../content/message';
 import { readMentions } from '../../content/peer-records';
 import { UserError } from '../../core/user-error';
 import { interruptedText, userErrorMessage, withoutPromise } from '../../core/user-error-message';
-import { isOnItsWay } from '../../e2ee/transport-errors';
+import { errorText, isOnItsWay } from '../../e2ee/transport-errors';
 import type { ComposerState } from './composer';
 import type { ComposerServices } from './composer-services';
 import { editKey } from './drafts/drafts';
@@ -138,7 +138,8 @@ export class Corrections {
       return;
     }
     this.noteUnsaved(message);
-    this.services.messages(this.chatId).showActionError(notSavedText, error);
+    const isTakenBack = errorText(error) === interruptedText;
+    if (!isTakenBack) this.services.messages(this.chatId).showActionError(notSavedText, error);
   }
 
   /** The message is as it was. Opened again meanwhile, its new text would count as saved. */

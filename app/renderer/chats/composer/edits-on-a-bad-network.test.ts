@@ -80,6 +80,14 @@ test('an edit that waits for an unanswered one does not go out after both were c
   expect([shown('one').text, shown('two').text]).toEqual(['в семь', 'в семь']);
 });
 
+test('whoever takes an edit back and saves another one at once is told of no failure', async () => {
+  const { calls, failures, composer, edit } = await open();
+  await edit('one', 'в восемь');
+  void composer.cancelPendingSend();
+  await edit('one', 'в девять');
+  expect([calls.map(({ text }) => text), failures]).toEqual([['в восемь', 'в девять'], []]);
+});
+
 test('an edit that was opened again before it failed can be saved again', async () => {
   const { calls, shown, failures, composer, edit } = await open();
   await edit('one', 'в восемь');

@@ -901,18 +901,18 @@ test('a text that competes with another one outlives it when nobody can read tha
   service.groupId = 'after the restore';
   desk.hearOfDraft(SAFE);
   await pause();
-  expect(desk.text(SAFE)).toBe('ключи у');
+  expect(desk.composer(SAFE).state.getState()).toMatchObject({ text: 'ключи у', draftConflict: null });
 });
 
 test('whoever restores the account at two computers in turn is asked which of two texts to keep', async () => {
   const library = await open();
   service.isReachable = false;
-  library.write(SAFE, 'Старое');
+  library.write(SAFE, 'когда будешь?');
   await pause();
   const disk = library.kill();
   service.isReachable = true;
   const home = await open();
-  home.write(SAFE, 'Новое');
+  home.write(SAFE, 'да');
   await pause();
   const ownDisk = home.kill();
 
@@ -927,14 +927,14 @@ test('whoever restores the account at two computers in turn is asked which of tw
   again.composer(SAFE).show();
   await pause(20_000);
   expect(again.composer(SAFE).state.getState()).toMatchObject({
-    text: 'Новое',
-    draftConflict: { value: { text: 'Старое' } },
+    text: 'да',
+    draftConflict: { value: { text: 'когда будешь?' } },
   });
   // The other computer sends its text, and has never seen this one.
   service.endDraft(SAFE, service.draft(SAFE));
   again.hearOfDraft(SAFE);
   await pause(120_000);
-  expect(again.text(SAFE)).toBe('Новое');
+  expect(again.text(SAFE)).toBe('да');
 });
 
 test.each(['before', 'while'])(

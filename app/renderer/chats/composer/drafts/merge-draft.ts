@@ -65,7 +65,7 @@ function afterRestore(entry: DraftEntry, { value, groupId }: DraftServerState): 
   if (!local || dirty || !groupId) return entry;
   // Nor can anybody read that draft any more: what is here takes its place.
   if (!value) return written(entry, local);
-  const isRead = !server.groupId || server.groupId === groupId || value.text.includes(local.text);
+  const isRead = !server.groupId || server.groupId === groupId || value.text.startsWith(local.text);
   return isRead ? entry : { ...entry, dirty: true };
 }
 
@@ -79,10 +79,10 @@ function outcome(
   if (server.mutationId === mutationId || isOwn(entry, server)) return 'keep';
   if (!local || sameDraftValue(local, server.value)) return 'take';
   if (server.value) return dirty || isBeingWritten ? 'ask' : 'take';
+  // With a group there still is a draft, but nobody can read it any more: it is no other version to choose.
+  if (server.groupId) return 'keep';
   // Another device has gone on from this text, and has sent or deleted it since: there is nothing left to choose.
-  const isContinued = known.mutationId === mutationId && !!conflict?.value?.text.startsWith(local.text);
-  // With a group there still is a draft, but nobody can read it any more.
-  const isEnded = isContinued && !server.groupId;
+  const isEnded = known.mutationId === mutationId && !!conflict?.value?.text.startsWith(local.text);
   if (!dirty || isEnded) return 'take';
   // The service may have had the text itself, and it may be what has been sent: two changes, not one.
   const mayBeSent = [writing, known.mutationId].includes(mutationId) && server.revision > known.revision + 1;
