@@ -501,11 +501,13 @@ export class MessageComposer implements Composer, DraftFollower {
     const { chatId } = this.target;
     if (!chatId) return;
     this.services.messages(chatId).noteCancellation();
+    const { text } = this.draft;
     try {
       const outcome = await this.attachments.cancel();
       if (outcome !== 'empty') await this.services.unconfirmed.cancelled(chatId);
-      const composerError = outcome === 'accepted' ? alreadySentText : null;
-      this.state.setState({ composerError, attachmentError: null });
+      // Below texts that have come back it would seem to be about them.
+      const isInVain = outcome === 'accepted' && this.draft.text === text;
+      this.state.setState({ composerError: isInVain ? alreadySentText : null, attachmentError: null });
       if (outcome === 'accepted') await this.putAwaySentFiles();
     } catch (error) {
       this.state.setState({ composerError: `Не удалось отменить отправку. ${userErrorMessage(error)}` });

@@ -46,7 +46,10 @@ export class AccountConversation extends ShownConversation implements Conversati
   }
 
   private follow<Result>(work: Promise<Result>): Promise<Result> {
-    const end = () => void this.underWay.delete(work);
+    const end = () => {
+      this.underWay.delete(work);
+      if (this.state.getState().pendingSendActive) void this.checkPendingSend();
+    };
     this.underWay.add(work);
     work.then(end, end);
     return work;
@@ -465,7 +468,7 @@ export class AccountConversation extends ShownConversation implements Conversati
     }
   }
 
-  /** Whether the chat has a protected message that is not out yet. */
+  /** Whether the chat has something protected that is not out yet. */
   checkPendingSend(): Promise<void> {
     return this.checkingPendingSend.join();
   }
@@ -475,11 +478,20 @@ export class AccountConversation extends ShownConversation implements Conversati
     const isProtected = state.getState().cryptoMode === 'e2ee_required';
     try {
       const pendingSendActive =
-        isProtected && (await this.services.protectedChats.pendingStatus(chatId)).pending;
+        isProtected &&
+        ((await this.services.protectedChats.pendingStatus(chatId)).pending || this.hasMoreToSend);
       if (state.getState().pendingSendActive !== pendingSendActive) state.setState({ pendingSendActive });
     } catch {
       // The next check comes soon.
     }
+  }
+
+  /** Between two messages nothing is on its way, but the user still wants to stop the others. */
+  private get hasMoreToSend(): boolean {
+    const { pendingSendActive, messages } = this.state.getState();
+    if (this.services.begunChanges.goingTo(this.chatId).length > 0) return true;
+    // Most texts go out at once: for them alone nothing should flash up.
+    return pendingSendActive && messages.some(({ outbox }) => outbox?.state === 'waiting');
   }
 }
 

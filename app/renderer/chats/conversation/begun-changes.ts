@@ -136,9 +136,12 @@ export class BegunChanges implements AccountPart {
 
   /** Nothing more is deleted in the chat or forwarded to it, by this page or the next one. */
   takeBack(chatId: string): void {
-    for (const change of this.changes.values()) {
-      if ((change.targetChatId ?? change.chatId) === chatId) this.keep({ ...change, messages: [] });
-    }
+    for (const change of this.goingTo(chatId)) this.keep({ ...change, messages: [] });
+  }
+
+  /** What is still to be deleted in the chat, or forwarded to it. */
+  goingTo(chatId: string): readonly BegunChange[] {
+    return [...this.changes.values()].filter((change) => (change.targetChatId ?? change.chatId) === chatId);
   }
 
   private restOf(id: string): Rest {

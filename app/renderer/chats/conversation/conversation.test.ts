@@ -2,6 +2,7 @@ import { RequestTimeoutError } from '@nadri/api-client';
 import { ChatWaitingError, enrollmentKeyWaiting, newCodeWaiting } from '@nadri/shared/e2ee/enrollment-error';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { emptyDraftValue } from '../../content/draft-value';
+import type { Message } from '../../content/message';
 import { readPlainMessage } from '../../content/plain-messages';
 import { chatNotReadyText } from '../../core/user-error-message';
 import type { ProtectedChats } from '../../e2ee/protected-chats';
@@ -516,6 +517,57 @@ test.each(['deletion', 'forward'])(
     expect(conversation.find('m1')?.isDeleted).toBe(false);
   },
 );
+
+async function openProtected() {
+  const service = new PlayedService(listed('chat', 'e2ee_required'), listed('other', 'e2ee_required'));
+  service.history = [row(1), row(2)];
+  const pendingStatus = vi.fn(async () => ({ pending: false }));
+  Object.assign(service.protectedChats, { pendingStatus });
+  const [conversation, other] = [await service.open('chat'), await service.open('other')];
+  await Promise.all([conversation.load(), other.load()]);
+  const canCancel = async (one = conversation) => {
+    await one.checkPendingSend();
+    return one.state.getState().pendingSendActive;
+  };
+  return { service, conversation, other, pendingStatus, canCancel };
+}
+
+test.each(['deletion', 'forward'])(
+  'a %s can be cancelled before anything of it is on its way',
+  async (kind) => {
+    const { service, conversation, other, canCancel } = await openProtected();
+    let goOn = () => {};
+    const preparing = new Promise<void>((resolve) => (goOn = resolve));
+    Object.assign(service.protectedChats, { action: () => preparing, forward: () => preparing });
+    const isDeletion = kind === 'deletion';
+    const work = isDeletion
+      ? conversation.deleteMessages(['m1', 'm2'])
+      : conversation.forward(['m1', 'm2'], 'other', () => 'Борис');
+    const target = isDeletion ? conversation : other;
+    expect(await canCancel(target)).toBe(true);
+    goOn();
+    await work;
+    expect(await canCancel(target)).toBe(false);
+  },
+);
+
+test('texts that wait for others can be cancelled also between two of them', async () => {
+  const { service, conversation, pendingStatus, canCancel } = await openProtected();
+  const { unsent } = service.services as { unsent: object };
+  const showOutbox = (state: 'waiting' | 'accepted') => {
+    const outbox = { id: 'text', state, error: '', durable: true };
+    const merge = (_: string, messages: Message[]) => messages.map((one) => ({ ...one, outbox }));
+    Object.assign(unsent, { merge });
+    conversation.publish();
+  };
+  showOutbox('waiting');
+  expect(await canCancel(), 'a single text is out before anybody could').toBe(false);
+  pendingStatus.mockResolvedValueOnce({ pending: true });
+  expect(await canCancel()).toBe(true);
+  expect(await canCancel()).toBe(true);
+  showOutbox('accepted');
+  expect(await canCancel()).toBe(false);
+});
 
 test('a deletion that has arrived late is not told as failed in a chat that nobody has opened yet', async () => {
   const service = new PlayedService(listed('chat', 'e2ee_required'));

@@ -36,6 +36,21 @@ test.each([
   expect([tab.text(SAFE), tab.writing.outbox.itemsOf(SAFE)]).toEqual(['один\n\nтри\n\nчетыре', []]);
 });
 
+test('texts that come back are not called sent because one before them is out', async () => {
+  const sent: string[] = [];
+  const { protectedChats, locks } = stuck();
+  const localHistory = async () => sent.map((messageId) => ({ messageId })) as never;
+  const tab = new PlayedWindow(new PlayedService(), {
+    locks,
+    protectedChats: { ...protectedChats, localHistory, cancelPending: async () => 'accepted' as const },
+  });
+  await pause();
+  for (const text of ['один', 'два', 'три']) await tab.say(SAFE, text);
+  sent.push(tab.writing.outbox.itemsOf(SAFE)[0]!.id);
+  await tab.composer(SAFE).cancelPendingSend();
+  expect(tab.composer(SAFE).state.getState()).toMatchObject({ text: 'два\n\nтри', composerError: null });
+});
+
 test('whoever cancels twice finds their texts in the order in which they wrote them', async () => {
   const tab = new PlayedWindow(new PlayedService(), stuck());
   await pause();
