@@ -1,6 +1,6 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { CloseActionResponse, LaunchAtLoginResult } from '../../../src/bridge/types';
 import type { PlatformCapabilities } from '../../platform/platform';
 import { renderSection } from '../testing';
@@ -76,6 +76,16 @@ it('the close question stays while the tray is missing, and Escape keeps the win
 it('whoever closes the window while others hear them reads that the tray does not end it', async () => {
   openCloseDialog({ ok: true }, true).request();
   expect(await screen.findByText(/вы останетесь в разговоре/)).toBeTruthy();
+});
+
+it('whoever has their choice remembered while closing has not gone on writing', async () => {
+  const goOn = vi.fn();
+  window.addEventListener('input', goOn);
+  onTestFinished(() => window.removeEventListener('input', goOn));
+  openCloseDialog({ ok: true }).request();
+  await userEvent.click(await screen.findByRole('checkbox'));
+  expect(screen.getByRole<HTMLInputElement>('checkbox').checked).toBe(true);
+  expect(goOn).not.toHaveBeenCalled();
 });
 
 it('does not cover a recovery set, and still responds to the host', () => {

@@ -53,7 +53,8 @@ export function CloseAppDialog({ platform, isHeard }: CloseAppDialogProps) {
   };
   return (
     <Dialog open={open} onOpenChange={(isOpen) => !isOpen && void choose('cancel')}>
-      <DialogContent forceOverlay closeLabel="Отмена">
+      {/* Elsewhere, input shows that the user goes on here after a failed sign-out. */}
+      <DialogContent forceOverlay closeLabel="Отмена" onInput={(event) => event.stopPropagation()}>
         <DialogHeader title="Закрыть приложение?">
           Можно полностью закрыть Nadri или оставить приложение работать в системном трее.
           {open && isHeard() && ' В трее вы останетесь в разговоре: микрофон сам не выключится.'}
