@@ -335,7 +335,7 @@ export class AccountConversation extends ShownConversation implements Conversati
   private endFailed(failed: NewChange, rest: Rest, reason: unknown): void {
     const isUnread = () => !this.isShown && this.state.getState().actionError !== null;
     if (isUnread() && errorText(reason) !== deviceRevoked) {
-      const unread = this.services.begunChanges.begin(failed);
+      const unread = this.services.begunChanges.begin(failed, true);
       const unsubscribe = this.state.subscribe(() => {
         if (isUnread()) return;
         unsubscribe();
@@ -489,7 +489,7 @@ export class AccountConversation extends ShownConversation implements Conversati
   /** Between two messages nothing is on its way, but the user still wants to stop the others. */
   private get hasMoreToSend(): boolean {
     const { pendingSendActive, messages } = this.state.getState();
-    if (this.services.begunChanges.goingTo(this.chatId).length > 0) return true;
+    if (this.services.begunChanges.isChanging(this.chatId)) return true;
     // Most texts go out at once: for them alone nothing should flash up.
     return pendingSendActive && messages.some(({ outbox }) => outbox?.state === 'waiting');
   }

@@ -70,6 +70,8 @@ export class BegunChanges implements AccountPart {
   private readonly changes = new Map<string, BegunChange>();
   /** The ids of those that were begun by a page which has ended. */
   private readonly left = new Set<string>();
+  /** The ids of those that have failed here, and that only the next page tries again. */
+  private readonly forNextPage = new Set<string>();
   private readonly tries = new SingleRuns();
 
   constructor(private readonly services: BegunChangesServices) {
@@ -119,9 +121,10 @@ export class BegunChanges implements AccountPart {
     this.stored.signedOut();
   }
 
-  /** What has failed before gets another day. */
-  begin({ chatId, targetChatId, partnerId, messages }: NewChange): Rest {
+  /** What has failed before gets another day. With `isForNextPage` this one does nothing more about it. */
+  begin({ chatId, targetChatId, partnerId, messages }: NewChange, isForNextPage = false): Rest {
     const change = { id: crypto.randomUUID(), pageId: this.stored.pageId };
+    if (isForNextPage) this.forNextPage.add(change.id);
     this.keep({ ...change, chatId, targetChatId, partnerId, messages });
     return this.restOf(change.id);
   }
@@ -139,8 +142,12 @@ export class BegunChanges implements AccountPart {
     for (const change of this.goingTo(chatId)) this.keep({ ...change, messages: [] });
   }
 
-  /** What is still to be deleted in the chat, or forwarded to it. */
-  goingTo(chatId: string): readonly BegunChange[] {
+  /** Whether this page still deletes something in the chat, or forwards something to it. */
+  isChanging(chatId: string): boolean {
+    return this.goingTo(chatId).some(({ id }) => !this.forNextPage.has(id));
+  }
+
+  private goingTo(chatId: string): readonly BegunChange[] {
     return [...this.changes.values()].filter((change) => (change.targetChatId ?? change.chatId) === chatId);
   }
 
@@ -167,6 +174,7 @@ export class BegunChanges implements AccountPart {
     if (isOver) {
       this.changes.delete(id);
       this.left.delete(id);
+      this.forNextPage.delete(id);
     } else this.changes.set(id, change);
     void this.stored.write(id, isOver ? null : change);
   }

@@ -70,7 +70,7 @@ export interface ConversationServices {
   readonly legacyHistory: { readonly purged: boolean };
   readonly readByOthers: Pick<ReadByOthers, 'get'>;
   readonly unsent: UnsentMessages;
-  readonly begunChanges: Pick<BegunChanges, 'begin' | 'copyIdOf' | 'takeBack' | 'goingTo'>;
+  readonly begunChanges: Pick<BegunChanges, 'begin' | 'copyIdOf' | 'takeBack' | 'isChanging'>;
   /**
    * Lets the others know what the user has seen last; with `isAll`, that everything in the chat is read. With `isRestUnread`
    * the chat keeps its badge. Returns whether the service has it.

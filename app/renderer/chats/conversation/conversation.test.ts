@@ -551,6 +551,14 @@ test.each(['deletion', 'forward'])(
   },
 );
 
+test('a forward that has failed cannot be cancelled, though its user has not read that yet', async () => {
+  const { service, conversation, other, canCancel } = await openProtected();
+  Object.assign(service.protectedChats, { forward: () => Promise.reject(new Error('refused')) });
+  await expect(conversation.forward(['m1'], 'other', () => 'Борис')).rejects.toThrow('refused');
+  expect(conversation.state.getState().actionError).not.toBeNull();
+  expect(await canCancel(other)).toBe(false);
+});
+
 test('texts that wait for others can be cancelled also between two of them', async () => {
   const { service, conversation, pendingStatus, canCancel } = await openProtected();
   const { unsent } = service.services as { unsent: object };
