@@ -789,15 +789,21 @@ test.each([PLAIN, SAFE])(
   },
 );
 
-test('a caption does not come back if its message arrives while a restarted application looks for it', async () => {
+/** The user has typed on below the caption of a file when the application ends. */
+async function endWhileUploading() {
   const before = await open();
   before.write(PLAIN, 'подпись');
   before.composer(PLAIN).addFiles([picture('а.pdf')]);
   await before.composer(PLAIN).sendAttachments(true);
   before.write(PLAIN, 'дальше');
   await pause();
+  return before.kill();
+}
+
+test('a caption does not come back if its message arrives while a restarted application looks for it', async () => {
+  const disk = await endWhileUploading();
   const { calls, call } = held<[]>();
-  const after = await open({ disk: before.kill(), newestMessages: call });
+  const after = await open({ disk, newestMessages: call });
   const { unconfirmed } = after.writing;
   const { messageId } = unconfirmed.state.getState().records[0]!;
   unconfirmed.observeAccepted(PLAIN, [{ id: 'server', clientMessageId: messageId }]);
@@ -807,13 +813,7 @@ test('a caption does not come back if its message arrives while a restarted appl
 });
 
 test('while the disk is full, lost files are told once, and their caption comes back once', async () => {
-  const before = await open();
-  before.write(PLAIN, 'подпись');
-  before.composer(PLAIN).addFiles([picture('а.pdf')]);
-  await before.composer(PLAIN).sendAttachments(true);
-  before.write(PLAIN, 'дальше');
-  await pause();
-  const disk = before.kill();
+  const disk = await endWhileUploading();
   disk.store.before = (operation) => {
     if (operation === 'set_draft_journal') throw diskFull;
   };

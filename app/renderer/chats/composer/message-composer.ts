@@ -11,7 +11,7 @@ import {
   mentionsUnavailableText,
   userErrorMessage,
 } from '../../core/user-error-message';
-import { AttachmentSender, pickFiles } from './attachment-batch';
+import { AttachmentSender, pickFiles } from './attachment-sender';
 import {
   type Caret,
   type Composer,

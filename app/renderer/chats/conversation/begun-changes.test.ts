@@ -67,10 +67,28 @@ async function play() {
     };
   };
   const { deleteMessage, forwardMessage } = service.chatsApi;
+  /** A page ends before the service has answered. */
+  const endWhileDeleting = async (...messageIds: string[]) => {
+    const page = await openPage();
+    deleteMessage.mockImplementationOnce(noAnswer);
+    void page.conversation.deleteMessages(messageIds);
+    await aMoment();
+    page.close();
+  };
   const deleted = () => deleteMessage.mock.calls.map((call: unknown[]) => call[1]);
   const forwarded = () => forwardMessage.mock.calls.map((call: unknown[]) => [call[1], call[3]]);
   const isForgotten = () => Object.keys(disk.store.drafts.entries).length === 0;
-  return { service, held, openPage, deleteMessage, forwardMessage, deleted, forwarded, isForgotten };
+  return {
+    service,
+    held,
+    openPage,
+    endWhileDeleting,
+    deleteMessage,
+    forwardMessage,
+    deleted,
+    forwarded,
+    isForgotten,
+  };
 }
 
 test('what is shown as deleted is deleted for everybody, though the page ends before', async () => {
@@ -127,12 +145,8 @@ test('a copy that its user takes back after the restart is not sent anew', async
 });
 
 test('a message that cannot be deleted keeps no other waiting, and is given up after a day', async () => {
-  const { openPage, deleteMessage, deleted, isForgotten } = await play();
-  const first = await openPage();
-  deleteMessage.mockImplementationOnce(noAnswer);
-  void first.conversation.deleteMessages(['m1', 'm2', 'm3']);
-  await aMoment();
-  first.close();
+  const { openPage, endWhileDeleting, deleteMessage, deleted, isForgotten } = await play();
+  await endWhileDeleting('m1', 'm2', 'm3');
   deleteMessage.mockClear();
   deleteMessage.mockImplementation(async (...[, id]: unknown[]) => {
     if (id === 'm1') throw new ApiError('Bad gateway', 502);
@@ -158,12 +172,8 @@ test('a message that cannot be deleted keeps no other waiting, and is given up a
 });
 
 test('a deletion that the service does not answer after a day takes no other with it', async () => {
-  const { service, openPage, deleteMessage, deleted } = await play();
-  const first = await openPage();
-  deleteMessage.mockImplementationOnce(noAnswer);
-  void first.conversation.deleteMessages(['m1', 'm2']);
-  await aMoment();
-  first.close();
+  const { service, openPage, endWhileDeleting, deleteMessage, deleted } = await play();
+  await endWhileDeleting('m1', 'm2');
   service.connected = false;
   deleteMessage.mockRejectedValueOnce(new TypeError('Failed to fetch'));
   const second = await openPage();
@@ -231,13 +241,9 @@ test('of deletions that fail one after the other while their user is away, none 
 });
 
 test('a message stays deleted on screen while its deletion is on its way, whatever becomes of others', async () => {
-  const { service, openPage, deleteMessage } = await play();
+  const { service, openPage, endWhileDeleting, deleteMessage } = await play();
   Object.assign(service.protectedChats, { pendingStatus: async () => ({ pending: false }) });
-  const first = await openPage();
-  deleteMessage.mockImplementationOnce(noAnswer);
-  void first.conversation.deleteMessages(['m1', 'm2']);
-  await aMoment();
-  first.close();
+  await endWhileDeleting('m1', 'm2');
   deleteMessage.mockRejectedValueOnce(onItsWay(new Error('offline')));
   deleteMessage.mockRejectedValueOnce(new ApiError('Not allowed', 403));
   const second = await openPage();
@@ -247,13 +253,9 @@ test('a message stays deleted on screen while its deletion is on its way, whatev
 });
 
 test('a deletion that a page has taken over is told when it has been on its way and failed after all', async () => {
-  const { service, openPage, deleteMessage } = await play();
+  const { service, openPage, endWhileDeleting, deleteMessage } = await play();
   Object.assign(service.protectedChats, { pendingStatus: async () => ({ pending: false }) });
-  const first = await openPage();
-  deleteMessage.mockImplementationOnce(noAnswer);
-  void first.conversation.deleteMessages(['m1']);
-  await aMoment();
-  first.close();
+  await endWhileDeleting('m1');
   deleteMessage.mockRejectedValueOnce(onItsWay(new Error('offline')));
   const second = await openPage();
   second.connect();
@@ -262,12 +264,8 @@ test('a deletion that a page has taken over is told when it has been on its way 
 });
 
 test('a deletion that its user takes back while the next page goes on with it is not tried again', async () => {
-  const { openPage, deleteMessage, deleted, isForgotten } = await play();
-  const first = await openPage();
-  deleteMessage.mockImplementationOnce(noAnswer);
-  void first.conversation.deleteMessages(['m1']);
-  await aMoment();
-  first.close();
+  const { openPage, endWhileDeleting, deleteMessage, deleted, isForgotten } = await play();
+  await endWhileDeleting('m1');
   let fail = (_: Error) => {};
   deleteMessage.mockImplementationOnce(() => new Promise((_, reject) => (fail = reject)));
   const second = await openPage();
@@ -280,12 +278,8 @@ test('a deletion that its user takes back while the next page goes on with it is
 });
 
 test('a deletion that its user takes back while it waits for a connection is not made with the next one', async () => {
-  const { service, openPage, deleteMessage, deleted, isForgotten } = await play();
-  const first = await openPage();
-  deleteMessage.mockImplementationOnce(noAnswer);
-  void first.conversation.deleteMessages(['m1', 'm2']);
-  await aMoment();
-  first.close();
+  const { service, openPage, endWhileDeleting, deleteMessage, deleted, isForgotten } = await play();
+  await endWhileDeleting('m1', 'm2');
   service.connected = false;
   deleteMessage.mockRejectedValueOnce(new TypeError('Failed to fetch'));
   const second = await openPage();
@@ -299,12 +293,8 @@ test('a deletion that its user takes back while it waits for a connection is not
 });
 
 test('a message whose deletion fails again and again does not come and go', async () => {
-  const { openPage, deleteMessage, deleted } = await play();
-  const first = await openPage();
-  deleteMessage.mockImplementationOnce(noAnswer);
-  void first.conversation.deleteMessages(['m1']);
-  await aMoment();
-  first.close();
+  const { openPage, endWhileDeleting, deleteMessage, deleted } = await play();
+  await endWhileDeleting('m1');
   deleteMessage.mockRejectedValue(new ApiError('Bad gateway', 502));
   const second = await openPage();
   second.connect();
@@ -319,12 +309,8 @@ test('a message whose deletion fails again and again does not come and go', asyn
 });
 
 test('what fails because the connection is lost again goes on with the next one', async () => {
-  const { service, openPage, deleteMessage, deleted, isForgotten } = await play();
-  const first = await openPage();
-  deleteMessage.mockImplementationOnce(noAnswer);
-  void first.conversation.deleteMessages(['m1', 'm2']);
-  await aMoment();
-  first.close();
+  const { service, openPage, endWhileDeleting, deleteMessage, deleted, isForgotten } = await play();
+  await endWhileDeleting('m1', 'm2');
   deleteMessage.mockClear();
   const second = await openPage();
   let fail = (_: Error) => {};

@@ -1,18 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { loadTab, PlayedService, PlayedTab } from './testing/played-tabs';
+import { loadTab, PlayedService, PlayedTab, playStorage } from './testing/played-tabs';
 
 const MINUTE = 60_000;
 const pause = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  for (const level of ['error', 'warn', 'info'] as const) vi.spyOn(console, level).mockReturnValue();
-  const { setItem } = Storage.prototype;
-  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
-    setItem.call(this, key, value);
-    setTimeout(() => window.dispatchEvent(new StorageEvent('storage', { key })));
-  });
-});
+beforeEach(playStorage);
 afterEach(() => {
   for (const tab of tabs.splice(0)) tab.close();
   vi.useRealTimers();

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { playDice } from '../../testing/play-dice';
-import { loadTab, PlayedService, PlayedTab, type TabModule } from './testing/played-tabs';
+import { loadTab, PlayedService, PlayedTab, playStorage, type TabModule } from './testing/played-tabs';
 
 // The codes themselves are none of a tab's business, and real keys would not wait for the played time.
 vi.mock('../../e2ee/devices/qr-login', async (load) => ({
@@ -46,14 +46,7 @@ beforeAll(async () => {
   while (modules.length < MOST_TABS) modules.push(await loadTab());
 });
 beforeEach(() => {
-  vi.useFakeTimers();
-  for (const level of ['error', 'warn', 'info'] as const) vi.spyOn(console, level).mockReturnValue();
-  const { setItem } = Storage.prototype;
-  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
-    setItem.call(this, key, value);
-    // Browsers tell the other tabs.
-    setTimeout(() => window.dispatchEvent(new StorageEvent('storage', { key })));
-  });
+  playStorage();
   startBrowser();
 });
 afterEach(() => {

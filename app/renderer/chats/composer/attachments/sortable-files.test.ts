@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { pickFiles } from '../attachment-batch';
+import { pickFiles } from '../attachment-sender';
 import { filesFromClipboard, filesOf, movedFiles, sortableFiles } from './sortable-files';
 
 const [picture, text, video, song] = [

@@ -173,7 +173,8 @@ test('a draft that was being sent before a restart is not sent once more while t
   expect(store.outbox.items).toHaveLength(1);
 });
 
-test('a message deleted while the device still stores it does not come back', async () => {
+/** The user stops a message that the device is still storing; `write` ends that. */
+async function holdWhileStoring() {
   let write = () => {};
   store.before = (operation) =>
     operation === 'outbox_put' && new Promise<void>((resolve) => (write = resolve));
@@ -181,6 +182,11 @@ test('a message deleted while the device still stores it does not come back', as
   void window.queue.enqueue(item);
   await settle();
   void window.queue.hold([item.id]);
+  return { item, write };
+}
+
+test('a message deleted while the device still stores it does not come back', async () => {
+  const { item, write } = await holdWhileStoring();
   const isBack = window.queue.takeBack(item.id);
   write();
   expect([await isBack, window.drafts]).toEqual([true, ['один']]);
@@ -419,13 +425,7 @@ test('a message stopped while it is sent neither goes on nor comes back', async 
 });
 
 test('a message that is stopped while the device still stores it says so, and may be sent after all', async () => {
-  let write = () => {};
-  store.before = (operation) =>
-    operation === 'outbox_put' && new Promise<void>((resolve) => (write = resolve));
-  const item = message('один');
-  void window.queue.enqueue(item);
-  await settle();
-  void window.queue.hold([item.id]);
+  const { item, write } = await holdWhileStoring();
   await settle();
   write();
   await settle();

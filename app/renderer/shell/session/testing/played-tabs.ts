@@ -218,3 +218,14 @@ export class PlayedTab {
     for (const stop of [this.leaveLogin, ...this.stops]) stop();
   }
 }
+
+/** In played time, tabs hear of what others store. */
+export function playStorage(): void {
+  vi.useFakeTimers();
+  for (const level of ['error', 'warn', 'info'] as const) vi.spyOn(console, level).mockReturnValue();
+  const { setItem } = Storage.prototype;
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+    setItem.call(this, key, value);
+    setTimeout(() => window.dispatchEvent(new StorageEvent('storage', { key })));
+  });
+}
